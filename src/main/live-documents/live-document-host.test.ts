@@ -204,3 +204,17 @@ test.for<[string, object, string | RegExp]>([
   await expect(call(method, { token: "token", ...params })).rejects.toThrow(message);
   expect(requestCanvas).not.toHaveBeenCalled();
 });
+
+test("the agent changes no text in an editor that lacks a change of the file", async () => {
+  const { ui, open, call, path } = await startTestHost({ "a.md": "Owls." });
+  const replace = async (sessionId: string) =>
+    call("replaceText", { sessionId, from: "Owls", to: "Bats", count: 1 });
+  const passedOn = vi.fn();
+  ui.beforeAnswer = passedOn;
+  const handle = await open(ui, "a.md");
+  writeFileSync(path("a.md"), "Owls. Theirs.");
+  expect(await replace(handle)).toBe(false);
+  expect(passedOn).not.toHaveBeenCalled();
+  await replace(await open(ui, "a.md"));
+  expect(passedOn).toHaveBeenCalledExactlyOnceWith("replaceText");
+});

@@ -1,6 +1,9 @@
 import type { LIVE_DOCUMENT_RPC_METHOD } from "@kyr/agent-protocol/live-document.ts";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
+import { readRegularFile } from "@kyr/node-kit/files.ts";
 import {
   findHolderOnceLoaded,
+  type HeldDocument,
   newId,
   readLiveBytes,
   recordOf,
@@ -31,9 +34,11 @@ export function createDocumentHandlers(
       return bytes;
     },
     async replaceText({ sessionId, from, to, count }) {
-      const { source } = await resolveHandle(host, sessionId);
+      const held = await resolveHandle(host, sessionId);
+      // The person would have to choose between this change and what the editor lacks.
+      if (!(await isUpToDate(host, held))) return false;
       const replacement = { from: String(from), to: String(to), count: Number(count) };
-      return source.request({ id: newId(), op: "replaceText", ...replacement });
+      return held.source.request({ id: newId(), op: "replaceText", ...replacement });
     },
     async save({ sessionId }) {
       const outcome = await saveSession(host, sessionId);
@@ -45,6 +50,17 @@ export function createDocumentHandlers(
     pdfSnapshot: (params) => pdfSnapshot(host, params),
     pdfSave: (params) => pdfSave(host, params),
   };
+}
+
+/** Whether an editor has started from the file as it is now. */
+function isUpToDate(
+  { diskRevisions }: PdfServices,
+  { canonical, source }: HeldDocument,
+): Promise<boolean> {
+  return diskRevisions.serialize(canonical, async () => {
+    const disk = revisionOf(await readRegularFile(canonical));
+    return disk === diskRevisions.base(canonical, source.id)?.revision;
+  });
 }
 
 async function evaluate(host: PdfServices, params: RpcParams): Promise<unknown> {

@@ -116,6 +116,12 @@ test("edits for which the disk has no space are asked about, and saved once it h
 
   rmSync(fullDisk);
   await expect.poll(() => textOf("notes.md")).toBe("Owls. Bring a torch.");
+
+  writeFileSync(fullDisk, dirname(work.pathOf("notes.md")));
+  const edit = { path: "notes.md", oldText: "Owls", newText: "Bats" };
+  expect(await work.agent("edit", edit)).toMatchObject({ ok: false });
+  rmSync(fullDisk);
+  await expect.poll(() => textOf("notes.md")).toBe("Bats. Bring a torch.");
 });
 
 test("the last words are saved before the sign-in screen takes the window", async () => {

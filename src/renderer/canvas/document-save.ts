@@ -84,12 +84,18 @@ export function noteConflict(
   }
 }
 
-/** Notes an edit of the document on screen, and saves it once the person pauses, or after a while. */
+/** Notes an edit of the document on screen by the person. */
 export function handleDocumentEdited(): void {
+  updateOnScreen(onScreen.get()?.document, { lastEdit: performance.now() });
+  scheduleAutosave();
+}
+
+/** Saves the document on screen once nobody has changed it for a moment, or after a while. */
+export function scheduleAutosave(): void {
   const mount = onScreen.get();
   if (!mount?.document) return;
   const { document, autosave } = mount;
-  updateOnScreen(document, { unsavedChanges: true, lastEdit: performance.now() });
+  updateOnScreen(document, { unsavedChanges: true });
   const since = autosave?.since ?? Date.now();
   if (autosave && Date.now() - since > AUTOSAVE_LATEST_MS - AUTOSAVE_IDLE_MS) {
     updateOnScreen(document, { autosave: { ...autosave } });

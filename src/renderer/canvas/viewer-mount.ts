@@ -17,7 +17,7 @@ import { panelError, screenKey, topMountKey } from "./canvas-store.ts";
 import { announceMountReport } from "./context-announcer.ts";
 import { INITIAL_DISK_SYNC } from "./disk-sync.ts";
 import { recordMount } from "./document-reads.ts";
-import { handleDocumentEdited, isBehindDisk } from "./document-save.ts";
+import { handleDocumentEdited, isBehindDisk, scheduleAutosave } from "./document-save.ts";
 import { CANVAS_SLOT, onScreen, updateOnScreen } from "./on-screen.ts";
 import { reconcileDiskChange } from "./save-events.ts";
 
@@ -43,10 +43,14 @@ export function startViewerMount(): () => void {
 }
 
 async function serveDocumentRequest(request: TavriLiveDocumentRequest): Promise<unknown> {
-  const marksBytes = request.op === "readBytes" && isBehindDisk();
+  const isBehind = isBehindDisk();
+  if (request.op === "replaceText" && isBehind) return false;
   const { viewer, document = null } = onScreen.get() ?? {};
   const mounted = viewer ? { handle: viewer, entry: document } : null;
   const reply = await serveLiveDocumentRequest(mounted, request);
+  // The agent saves its change itself, but that may fail, or the agent may end.
+  if (request.op === "replaceText" && reply) scheduleAutosave();
+  const marksBytes = request.op === "readBytes" && isBehind;
   return marksBytes ? { ...(reply as LiveBytes), isBehindDisk: true } : reply;
 }
 

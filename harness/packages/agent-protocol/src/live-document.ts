@@ -148,7 +148,8 @@ export interface LiveDocumentCalls {
   readBytes: { params: { sessionId: string }; result: ByteList };
   /**
    * Replaces a passage in a text editor wherever it stands, without saving. False: nothing was done,
-   * because it doesn't stand there `count` times. Null: this document has to be changed in its file.
+   * because it doesn't stand there `count` times, or the editor has yet to take in a change of the file.
+   * Null: this document has to be changed in its file.
    */
   replaceText: {
     params: { sessionId: string } & TextReplacement;
