@@ -174,13 +174,13 @@ export function requireCapability(
 /** What a harness learns of an open document. */
 export async function recordOf(held: HeldDocument): Promise<LiveDocumentRecord> {
   const { source, announcement, canonical } = held;
-  const dirty = await valueWithin(askDirty(source), DIRTY_BUDGET_MS);
+  const dirty = await hasEdits(source, DIRTY_BUDGET_MS);
   return {
     sessionId: handleOf(held),
     docPath: canonical,
     kind: announcement.kind,
     onScreen: source.onScreen,
-    dirty: dirty === TIMED_OUT ? null : dirty,
+    dirty: dirty ?? null,
     capabilities: announcement.capabilities,
   };
 }

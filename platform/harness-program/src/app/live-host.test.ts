@@ -140,6 +140,18 @@ test.each([
   },
 );
 
+test("a text that leaves its editor at that moment is changed all the same", async () => {
+  let isOpen = true;
+  const { folder, use } = await start((method) => {
+    if (method === "liveDocument") return isOpen ? OPEN : null;
+    isOpen = false;
+    throw new Error("no document is mounted in the viewer");
+  });
+  writeFileSync(join(folder, "a.md"), "one two");
+  await use("edit", { path: "a.md", oldText: "two", newText: "three" });
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one three");
+});
+
 test("a text that its editor can't change is changed in its file", async () => {
   const { folder, use } = await start((method) =>
     method === "liveDocument" ? { ...OPEN, dirty: false } : null,

@@ -24,8 +24,7 @@ export class OpenDocuments {
 
   /** Puts the person's unsaved edits on disk, so that a change of the file builds on them. */
   async save(path: string): Promise<void> {
-    const edited = await this.#findEdited(path);
-    if (edited) await this.#host!.call("save", { sessionId: edited.sessionId });
+    await this.#inEditor(path, (sessionId) => this.#host!.call("save", { sessionId }));
   }
 
   /**
@@ -42,7 +41,7 @@ export class OpenDocuments {
     const isReplaced = await replacing.catch(() => false);
     if (!isReplaced) return isReplaced;
     try {
-      await this.#host!.call("save", { sessionId });
+      await this.save(path);
       return true;
     } catch (cause) {
       throw new Error(
@@ -54,9 +53,29 @@ export class OpenDocuments {
 
   /** The bytes as the person sees them now, saved or not. */
   async read(path: string): Promise<AsyncIterable<Uint8Array> | Iterable<Uint8Array>> {
+    const bytes = await this.#inEditor(path, (sessionId) =>
+      this.#host!.call("readBytes", { sessionId }),
+    );
+    return bytes ? [Buffer.from(bytes)] : bytesOf(path);
+  }
+
+  /**
+   * Works in the editor of an open document that may have unsaved edits, if there is one. A document that
+   * leaves its editor meanwhile has saved them.
+   */
+  async #inEditor<Result>(
+    path: string,
+    work: (sessionId: string) => Promise<Result>,
+  ): Promise<Result | undefined> {
     const edited = await this.#findEdited(path);
-    if (!edited) return bytesOf(path);
-    return [Buffer.from(await this.#host!.call("readBytes", { sessionId: edited.sessionId }))];
+    if (!edited) return undefined;
+    try {
+      return await work(edited.sessionId);
+    } catch (error) {
+      const now = await this.#findEdited(path);
+      if (now?.sessionId === edited.sessionId) throw error;
+      return now ? work(now.sessionId) : undefined;
+    }
   }
 
   /** The open document, if it may have edits that are not on disk. */
