@@ -146,6 +146,31 @@ test("going back to before what was said on a full disk leaves out all that came
   expect(await app.ask("say Three.")).toEqual(["user: say Three.", "assistant: Three."]);
 });
 
+test("a full disk also ends the process while its turn is being stopped", async () => {
+  const { app, store } = await start(undefined, 200);
+  await app.request({ type: "prompt", text: `say ${"word ".repeat(500)}` });
+  await app.until(() => app.transcript[1]?.includes("word"));
+  await app.request({ type: "prompt", text: "say later" });
+  const makeRoom = fillDisk();
+  const end = nextUnhandledError();
+  await expect(app.request({ type: "abort" })).rejects.toThrow("ENOSPC");
+  expect(String(await end)).toContain("ENOSPC");
+  makeRoom();
+  expect((await start(store)).app.transcript.at(-1)).toBe("user: say later");
+});
+
+/** Resolves with an error that would end the process. */
+function nextUnhandledError(): Promise<unknown> {
+  const others = process.listeners("unhandledRejection");
+  process.removeAllListeners("unhandledRejection");
+  return new Promise((resolve) => {
+    process.once("unhandledRejection", (error) => {
+      for (const other of others) process.on("unhandledRejection", other);
+      resolve(error);
+    });
+  });
+}
+
 test("a stopped turn keeps what was there, and what was said meanwhile", async () => {
   const { app, store } = await start(undefined, 200);
   await app.request({ type: "prompt", text: `say ${"word ".repeat(500)}` });

@@ -190,6 +190,9 @@ export class JobAgent {
     if (prompt) this.#show(prompt, { run });
     else this.#options.view.update({ run });
     this.#turn = this.#finish(work);
+    // When the disk is full, the next process goes on from what is saved. Without this line, the process
+    // would not end when someone waits for the turn.
+    void this.#turn.then();
   }
 
   async #finish(work: () => Promise<unknown>): Promise<void> {
