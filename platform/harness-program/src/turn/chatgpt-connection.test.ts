@@ -1,14 +1,15 @@
 import { createHash } from "node:crypto";
 import { createServer } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
-import { fauxAssistantMessage } from "@earendil-works/pi-ai";
+import { fauxAssistantMessage, fauxToolCall } from "@earendil-works/pi-ai";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { JobServer } from "../job-server.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { modelApiAt } from "../testing/model-apis.ts";
 import { providerModels } from "../testing/provider-models.ts";
+import { askTool } from "../tools/ask-tool.ts";
 
 /** A message from the server to the client, as the protocol frames it. */
 function frameOf(text: string): Buffer {
@@ -21,7 +22,7 @@ function frameOf(text: string): Buffer {
 }
 
 /** Answers the first request on each connection, and no other, like one that was lost in a sleep. */
-async function startForgetfulServer() {
+async function startForgetfulServer(firstReply = fauxAssistantMessage("Reply 1.")) {
   const connections: Socket[] = [];
   const server = createServer().listen(0, "127.0.0.1");
   server.on("upgrade", ({ headers }, socket: Socket) => {
@@ -33,7 +34,8 @@ async function startForgetfulServer() {
     );
     socket.on("error", () => {});
     socket.once("data", () => {
-      const reply = fauxAssistantMessage(`Reply ${connections.length}.`);
+      const count = connections.length;
+      const reply = count === 1 ? firstReply : fauxAssistantMessage(`Reply ${count}.`);
       const usage = { input: 1, output: 1 };
       for (const { data } of modelApiAt("/responses")!.piecesOf(reply, usage, "gpt-6-sol")) {
         socket.write(frameOf(data.slice(data.indexOf("data: ") + 6).trim()));
@@ -48,8 +50,7 @@ async function startForgetfulServer() {
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, connections };
 }
 
-test("no turn relies on a connection of an earlier one, which may have been lost meanwhile", async () => {
-  const { url, connections } = await startForgetfulServer();
+async function start(url: string) {
   const session = new SessionStore(temporaryFolder()).create({
     ...{ jobId: "job-1", workdir: "/w", title: "Read", createdAt: 1 },
   });
@@ -58,11 +59,34 @@ test("no turn relies on a connection of an earlier one, which may have been lost
     session,
     models: await providerModels(url, 100_000, "auto"),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
-    equipper: async () => ({ equip: async () => ({ systemPrompt: "You help.", tools: [] }) }),
+    equipper: async (questions) => ({
+      equip: async () => ({ systemPrompt: "You help.", tools: [askTool(questions)] }),
+    }),
   });
   const app = new AppSide((line) => void task.receive(line));
   await task.announce();
+  return app;
+}
+
+test("no turn relies on a connection of an earlier one, which may have been lost meanwhile", async () => {
+  const { url, connections } = await startForgetfulServer();
+  const app = await start(url);
   expect((await app.ask("Hi")).at(-1)).toBe("assistant: Reply 1.");
   expect((await app.ask("And now?")).at(-1)).toBe("assistant: Reply 2.");
   expect(connections).toHaveLength(2);
+});
+
+test("no answer to a question relies on the connection from before it", async () => {
+  const question = fauxToolCall("ask", { question: "Which one?", options: ["A", "B"] });
+  const { url } = await startForgetfulServer(
+    fauxAssistantMessage([question], { stopReason: "toolUse" }),
+  );
+  const app = await start(url);
+  await app.request({ type: "prompt", text: "Hi" });
+  const { id } = await app.until(() => app.chat.pendingRequest);
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 10 * 60_000);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await app.request({ type: "answer", promptId: id, answer: { value: "B" } });
+  await app.until(() => app.chat.state === "idle");
+  expect(app.transcript.at(-1)).toBe("assistant: Reply 2.");
 });

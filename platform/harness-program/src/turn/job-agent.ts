@@ -75,6 +75,8 @@ const NO_SETBACKS = { summaries: 0, cutCalls: 0, silences: 0, refusedPictures: 0
 const MAX_OVERFLOWS = 4;
 /** How long a provider may be silent. A model on one's own machine has no such limit. */
 const SILENCE_LIMIT_MS = 300_000;
+/** How long after the start of a reply its connection is used again. Later it may be dead, without a sign of it. */
+const CONNECTION_LIMIT_MS = 60_000;
 
 /**
  * Runs the turns of a job: asks the model, lets it use its tools, and records every step in the
@@ -262,6 +264,12 @@ export class JobAgent {
         if (mustShrink || (fullness > SHARES.full && !this.#givesNoSummary)) {
           await this.#compact("threshold", { mustShrink });
           context = this.#context();
+        }
+        const { entries, job } = this.#options.session;
+        const reply = entries.findLast(({ kind }) => kind === "pi.assistant");
+        // The machine may have slept while a tool worked or the person was asked something.
+        if (reply && Date.now() - reply.message.timestamp > CONNECTION_LIMIT_MS) {
+          cleanupSessionResources(job.jobId);
         }
         this.#isAsking = true;
         this.#hasUnanswered = false;
