@@ -1,13 +1,15 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { dirname, resolve } from "node:path";
+import { readFileSync } from "node:fs";
+import { basename, dirname, resolve } from "node:path";
 import { TIMED_OUT, valueWithin } from "./within-time.ts";
 
 /*
  * A call on a network folder whose server is gone may never return. Made synchronously, it stops the
  * whole process; made asynchronously, it keeps one of the few threads that read all files. So a
  * helper process touches a folder first, and this process uses it only once it has answered there.
- * The helper goes down from the top of the disk and touches nothing below a folder that hangs, so
- * each share that is gone keeps one of the helper's threads, whatever lies in it.
+ * The helper goes down from the top of the disk, follows links itself, and touches nothing below a
+ * folder that hangs. So each share that is gone keeps one of the helper's threads, whatever lies in it
+ * and however many links lead there.
  */
 
 /** What is known of a path: "silent" when it didn't answer in time, "other" when it is no folder. */
@@ -55,6 +57,27 @@ export async function assertAnswers(path: string): Promise<Exclude<FolderState, 
   throw new Error(
     `${path} doesn't answer. If it is on a network drive, check the connection and try again.`,
   );
+}
+
+/**
+ * Returns a test by name for the subfolders of a folder that answers: whether one may be a drive of its own,
+ * and so may not answer. This touches none of them.
+ */
+export function driveTest(): (name: string) => boolean {
+  let mounts: string;
+  try {
+    mounts = readFileSync("/proc/self/mountinfo", "utf8");
+  } catch {
+    // Other systems have no such list.
+    return () => true;
+  }
+  const places = mounts.split("\n").map((line) => line.split(" ")[4] ?? "");
+  const names = new Set(places.map((place) => basename(place.replace(/\\(\d{3})/g, characterOf))));
+  return (name) => names.has(name);
+}
+
+function characterOf(_: string, octal: string): string {
+  return String.fromCharCode(Number.parseInt(octal, 8));
 }
 
 function look(folder: string): Look {
@@ -131,47 +154,68 @@ function startHelper(): Helper {
   return started;
 }
 
-interface Visit {
+/** What lies at a place: where its link leads, or the drive that it is on and whether it is a folder. */
+interface Found {
   isFolder: boolean;
   device?: number;
+  link?: string;
 }
 
 /** Runs in the helper, as source text, so it can use nothing from outside. */
 function answerFromHelper(): void {
-  const { opendir, stat } = process.getBuiltinModule("node:fs/promises");
-  const { dirname } = process.getBuiltinModule("node:path");
-  const visits = new Map<string, Promise<Visit>>();
+  const { lstat, readlink, statfs } = process.getBuiltinModule("node:fs/promises");
+  const { parse, resolve, sep } = process.getBuiltinModule("node:path");
+  /** As many as the system itself follows on one path. */
+  const maxLinks = 40;
+  const touches = new Map<string, Promise<Found>>();
 
-  /** Visits the folders above first, and each only once at a time. */
-  const visit = (path: string): Promise<Visit> => {
-    const known = visits.get(path);
+  /** Touches a place whose folder has answered, once at a time. */
+  const touch = (place: string, parentDevice?: number): Promise<Found> => {
+    const known = touches.get(place);
     if (known) return known;
-    const visited = touch(path).finally(() => visits.delete(path));
-    visits.set(path, visited);
-    return visited;
+    const touched = examine(place, parentDevice)
+      .catch(() => ({ isFolder: false }))
+      .finally(() => touches.delete(place));
+    touches.set(place, touched);
+    return touched;
   };
-  const touch = async (path: string): Promise<Visit> => {
-    const parent = dirname(path);
-    const above = parent === path ? undefined : await visit(parent);
-    try {
-      const found = await stat(path);
-      const isFolder = found.isDirectory();
-      // The system may know all folders of a share from before, but has to ask the server to open one.
-      if (isFolder && found.dev !== above?.device) {
-        await opendir(path).then(
-          (folder) => folder.close(),
-          () => {},
-        );
+  const examine = async (place: string, parentDevice?: number): Promise<Found> => {
+    const stats = await lstat(place);
+    if (stats.isSymbolicLink()) return { isFolder: false, link: await readlink(place) };
+    const found = { isFolder: stats.isDirectory(), device: stats.dev };
+    // The system may know all files of a share from before, but has to ask the server about its room.
+    if (found.device !== parentDevice) await statfs(place).catch(() => {});
+    return found;
+  };
+
+  /** Goes down to a path from the top of the disk, along all links. */
+  const leadsToFolder = async (path: string): Promise<boolean> => {
+    let place = parse(path).root;
+    let found = await touch(place);
+    const names = path.slice(place.length).split(sep).reverse();
+    let links = 0;
+    for (let name = names.pop(); name !== undefined; name = names.pop()) {
+      if (!found.isFolder) return false;
+      const next = resolve(place, name);
+      const entry = await touch(next, found.device);
+      if (entry.link === undefined) {
+        place = next;
+        found = entry;
+        continue;
       }
-      return { isFolder, device: found.dev };
-    } catch {
-      return { isFolder: false };
+      if (++links > maxLinks) return false;
+      const { root } = parse(entry.link);
+      names.push(...entry.link.slice(root.length).split(sep).reverse());
+      if (!root) continue;
+      place = root;
+      found = await touch(root);
     }
+    return found.isFolder;
   };
 
   const answers: Answer[] = [];
   const answer = async ({ id, folder }: Question) => {
-    const { isFolder } = await visit(folder);
+    const isFolder = await leadsToFolder(folder);
     if (answers.push({ id, isFolder }) > 1) return;
     setImmediate(() => process.send?.(answers.splice(0), () => {}));
   };

@@ -1,4 +1,6 @@
 import { execFileSync } from "node:child_process";
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { vi } from "vitest";
 
 /**
@@ -13,8 +15,9 @@ export function signalFolderHelper(signal: "SIGSTOP" | "SIGCONT"): void {
 }
 
 /**
- * Has these folders and links not answer, as if `folderState` had waited for them in vain already. All
- * that it is asked for the first time waits. Returns the function that ends this.
+ * Has these folders and links not answer, as if drives that are gone were mounted there and `folderState`
+ * had waited for them in vain already. All that it is asked for the first time waits. Returns the
+ * function that ends this.
  */
 export async function silenceFolders(
   paths: readonly string[],
@@ -23,7 +26,13 @@ export async function silenceFolders(
   signalFolderHelper("SIGSTOP");
   await Promise.all(paths.map((path) => folderState(path, 1)));
   const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 60_000);
+  const mounts = vi
+    .spyOn(fs, "readFileSync")
+    .mockReturnValue(paths.map((path) => `1 1 0:1 / ${path} rw`).join("\n"));
+  syncBuiltinESMExports();
   return () => {
+    mounts.mockRestore();
+    syncBuiltinESMExports();
     clock.mockRestore();
     signalFolderHelper("SIGCONT");
   };

@@ -9,7 +9,7 @@ import type {
   DeskListing,
 } from "@kyr/desktop-protocol/results.ts";
 import { comparableName, hasCode, unlessCode } from "@kyr/node-kit/files.ts";
-import { type FolderState, folderState } from "@kyr/node-kit/folder-state.ts";
+import { driveTest, type FolderState, folderState } from "@kyr/node-kit/folder-state.ts";
 
 /** The most stacks and loose pages of one listing, together. */
 const DESK_FILE_LIMIT = 120;
@@ -114,13 +114,15 @@ async function checkedDirectory(root: string, directory: string): Promise<void> 
 
 /** Counts the documents of every stack breadth first, and picks the first ones as its preview. */
 async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void> {
-  const queue: { stack: Stack; directory: string; state: Promise<FolderState> }[] = [];
-  const enqueue = (stack: Stack, directory: string) => {
+  const queue: { stack: Stack; directory: string; state?: Promise<FolderState> }[] = [];
+  const mayBeDrive = driveTest();
+  const enqueue = (stack: Stack, directory: string, name: string) => {
     // The listed folder has been read already.
     if (queue.length + 1 >= DESK_DIRECTORY_LIMIT) stack.folder.countsTruncated = true;
+    else if (!mayBeDrive(name)) queue.push({ stack, directory });
     else queue.push({ stack, directory, state: folderState(join(root, directory)) });
   };
-  for (const stack of stacks) enqueue(stack, stack.folder.path);
+  for (const stack of stacks) enqueue(stack, stack.folder.path, stack.name);
   for (const { stack, directory, state } of queue) {
     const documents = new FilesByName(STACK_PREVIEW_LIMIT - stack.files.length);
     const takeDocument = (file: Dirent) => isDocumentPath(file.name) && documents.add(file);
@@ -131,7 +133,7 @@ async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void>
       stack.folder.countsTruncated = true;
       continue;
     }
-    for (const { name } of folders) enqueue(stack, below(directory, name));
+    for (const { name } of folders) enqueue(stack, below(directory, name), name);
     stack.folder.documentCount += documents.count;
     for (const { name } of documents.first()) stack.files.push(deskFile(root, directory, name));
   }

@@ -2,7 +2,7 @@ import type { BigIntStats } from "node:fs";
 import { lstat, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { folderState } from "@kyr/node-kit/folder-state.ts";
+import { driveTest, folderState } from "@kyr/node-kit/folder-state.ts";
 
 export interface DirectoryWatcher {
   close(): void;
@@ -186,8 +186,13 @@ export class DirectoryWatches {
   async #examineAll(directory: WatchedDirectory): Promise<void> {
     if (directory.isClosed) return;
     try {
-      for (const entry of await readdir(directory.path, { withFileTypes: true })) {
-        if (entry.isDirectory()) this.#examineFolderLater(directory, entry.name);
+      const entries = await readdir(directory.path, { withFileTypes: true });
+      const folders = entries.filter((entry) => entry.isDirectory());
+      if (folders.length === 0) return;
+      const mayBeDrive = driveTest();
+      for (const { name } of folders) {
+        if (mayBeDrive(name)) this.#examineDriveLater(directory, name);
+        else this.#steps.push(() => this.#examine(directory, name));
       }
     } catch (error) {
       if (directory === this.#root) this.#watching.onError(error);
@@ -196,7 +201,7 @@ export class DirectoryWatches {
   }
 
   /** Leaves out a network drive that is gone, so that it holds up none of the other directories. */
-  #examineFolderLater(parent: WatchedDirectory, name: string): void {
+  #examineDriveLater(parent: WatchedDirectory, name: string): void {
     const state = folderState(join(parent.path, name));
     this.#steps.push(async () => {
       if (!parent.isClosed && (await state) !== "silent") await this.#examine(parent, name);

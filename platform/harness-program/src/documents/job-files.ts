@@ -4,7 +4,7 @@ import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
-import { assertAnswers, folderState } from "@kyr/node-kit/folder-state.ts";
+import { assertAnswers, driveTest, folderState } from "@kyr/node-kit/folder-state.ts";
 import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
@@ -48,6 +48,8 @@ interface Walk {
   roots: FoundFile[];
   /** The real paths of the folders that were looked into. Links can lead in circles. */
   visited: Set<string>;
+  /** Whether a folder of this name may be a drive of its own, which may not answer. */
+  mayBeDrive: (name: string) => boolean;
 }
 
 /**
@@ -119,7 +121,7 @@ export class JobFiles {
       yield start;
       return;
     }
-    const walk: Walk = { roots: [start], visited: new Set() };
+    const walk: Walk = { roots: [start], visited: new Set(), mayBeDrive: driveTest() };
     for (const root of walk.roots) {
       // The deny check visits every denied place, so skip it for folders that contain none.
       const isGuarded = this.#closedPlaces.some((place) =>
@@ -148,7 +150,7 @@ export class JobFiles {
       shown.map((entry) => {
         const path = join(folder.path, entry.name);
         if (entry.isSymbolicLink()) return targetOf(path);
-        return entry.isDirectory() ? folderState(path) : undefined;
+        return entry.isDirectory() && walk.mayBeDrive(entry.name) ? folderState(path) : undefined;
       }),
     );
     for (const [index, entry] of shown.entries()) {
