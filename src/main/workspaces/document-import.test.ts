@@ -7,11 +7,13 @@ import {
   statSync,
   symlinkSync,
 } from "node:fs";
+import promises from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { filesModeWorkdirMatcher } from "@kyr/harness/added-files.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   checkDocuments,
   createFilesModeWorkspace,
@@ -86,6 +88,24 @@ test("a name that is taken grows by the document's folders", async () => {
     workspaceRoot,
   );
   expect(added.fileNames).toEqual(["lease (g)", "\u00e9.md", "e\u0301 (f).md"]);
+});
+
+test("a task takes more documents, and can go, while one of them is on a drive that doesn't answer", async () => {
+  const { workspaceRoot } = await createFilesModeWorkspace(context, [file("server/lease.pdf")]);
+  const { realpath } = promises;
+  const asking = vi.spyOn(promises, "realpath").mockImplementation((path) => {
+    const isOnServer = String(path).endsWith("lease.pdf");
+    return isOnServer ? new Promise<never>(() => {}) : realpath(path);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    asking.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const { fileNames } = await importDroppedDocuments(context, [file("a.md")], workspaceRoot);
+  expect(fileNames).toEqual(["a.md"]);
+  await removeFilesModeWorkspace(workspaceRoot);
+  expect(existsSync(workspaceRoot)).toBe(false);
 });
 
 test("a document whose every name is taken fails the import and leaves the folder closed", async () => {

@@ -1,4 +1,14 @@
-import { chmod, mkdir, mkdtemp, readdir, realpath, rm, stat, symlink } from "node:fs/promises";
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readlink,
+  realpath,
+  rm,
+  stat,
+  symlink,
+} from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
@@ -146,14 +156,16 @@ async function linkInto(root: string, documents: readonly string[]): Promise<Imp
   };
 }
 
-/** The links of a workspace. A link whose document is gone still reserves its name. */
+/**
+ * The links of a workspace. They were made with the documents' real paths, so the documents need not be
+ * asked: they can be gone, or lie on a drive that doesn't answer.
+ */
 async function existingLinks(root: string) {
   const taken = new Set<string>();
   const nameByTarget = new Map<string, string>();
   for (const name of (await readdir(root)).filter(isDocumentEntry)) {
     taken.add(comparableName(name));
-    const target = await unlessMissing(realpath(join(root, name)));
-    if (target !== null) nameByTarget.set(target, name);
+    nameByTarget.set(await readlink(join(root, name)), name);
   }
   return { taken, nameByTarget };
 }
