@@ -1,9 +1,10 @@
 import { spawnSync } from "node:child_process";
-import { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
+import promises, { mkdir, readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { BREAKING_SUFFIX, LOCK_DIRNAME, OWNER_FILENAME, withBundleLock } from "./bundle-lock.ts";
 
 const TOKEN = /^\d+:[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
@@ -101,6 +102,21 @@ test("takes over the lock of a process that was killed as soon as its heartbeat 
   await setAge(lock, 8_000);
   await withBundleLock(folder, async () => {}, 60);
   expect(await readdir(folder)).toEqual([]);
+});
+
+test("an abandoned lock on a full disk isn't taken for a busy one", async () => {
+  const folder = temporaryFolder();
+  await foreignLock(folder, 31_000);
+  const full = vi.spyOn(promises, "mkdir").mockImplementation(async (path) => {
+    const isThere = await stat(path).catch(() => false);
+    throw Object.assign(new Error(), { code: isThere ? "EEXIST" : "ENOSPC" });
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    full.mockRestore();
+    syncBuiltinESMExports();
+  });
+  await expect(withBundleLock(folder, async () => {})).rejects.toMatchObject({ code: "ENOSPC" });
 });
 
 test("clears the claim of a waiter that died while it took a lock over", async () => {

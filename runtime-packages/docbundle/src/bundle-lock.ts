@@ -106,7 +106,7 @@ async function createLock(lockPath: string, token: string): Promise<boolean> {
 async function breakLockIfStale(lockPath: string, token: string): Promise<boolean> {
   if (!(await isAbandoned(lockPath))) return false;
   const claim = lockPath + BREAKING_SUFFIX;
-  const claimed = await createFolder(claim).catch(() => false);
+  const claimed = await unlessMissing(createFolder(claim));
   if (!claimed) {
     if (await isStale(claim)) await removeFolder(claim);
     return false;
