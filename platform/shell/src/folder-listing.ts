@@ -136,7 +136,7 @@ async function entryOf(
 /** How long a link or a usual place may take to answer. The whole list waits for it. */
 const ENTRY_PATIENCE_MS = 300;
 
-/** How much longer for each link that is asked for at once. Most take a tenth of that. */
+/** How much longer for each link that is asked for at once. Most take less than half of that. */
 const ANSWER_MS = 1;
 
 /** A link to a share that doesn't answer counts as a folder, and says so when it is opened. */
