@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -71,6 +72,15 @@ test("makes a document's bundle on first use, and brings it in line ever after",
   rmSync(path);
   expect(await service.forFile(path)).toBeNull();
   expect(manifestIn(canonical("a/report.pdf")).renditions.pdf.hash).toBe(sha256Hex(SECOND));
+});
+
+test("documents are read again once a folder that was away, as on a USB stick, is back", async () => {
+  const { service, workdir, put } = workspace();
+  put("report.pdf", FIRST);
+  renameSync(workdir, `${workdir}-away`);
+  await expect(service.forFile("report.pdf")).rejects.toThrow("ENOENT");
+  renameSync(`${workdir}-away`, workdir);
+  expect(await service.forFile("report.pdf")).not.toBeNull();
 });
 
 test("a link and its target share one bundle", async () => {

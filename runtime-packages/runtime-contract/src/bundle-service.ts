@@ -92,12 +92,10 @@ export function createBundleService({
   const { resolveForWrite } = createWorkdir(workdir, source.realpath);
   const hashIndex = new BundleHashIndex(docbundlesRoot);
   const store = { docbundlesRoot, providers, source };
-  let workdirReal: Promise<string> | undefined;
 
   /** Finds the file that a path stands for, and where its bundles lie. */
   async function resolveCheckout(path: string) {
-    workdirReal ??= source.realpath(workdir);
-    const root = await workdirReal;
+    const root = await source.realpath(workdir);
     const writable = await resolveForWrite(path);
     const checkoutPath = (await unlessMissing(source.realpath(writable))) ?? writable;
     if (!isDocumentPath(checkoutPath)) return null;
