@@ -165,8 +165,8 @@ interface Found {
 function answerFromHelper(): void {
   const { lstat, readlink, statfs } = process.getBuiltinModule("node:fs/promises");
   const { parse, resolve, sep } = process.getBuiltinModule("node:path");
-  /** As many as the system itself follows on one path. */
-  const maxLinks = 40;
+  /** Far more than lie on any path in use. Links can lead in circles, or back and forth. */
+  const maxPlaces = 256;
   const touches = new Map<string, Promise<Found>>();
 
   /** Touches a place whose folder has answered, once at a time. */
@@ -193,17 +193,15 @@ function answerFromHelper(): void {
     let place = parse(path).root;
     let found = await touch(place);
     const names = path.slice(place.length).split(sep).reverse();
-    let links = 0;
-    for (let name = names.pop(); name !== undefined; name = names.pop()) {
-      if (!found.isFolder) return false;
-      const next = resolve(place, name);
+    for (let count = 0; names.length > 0; count++) {
+      if (!found.isFolder || count > maxPlaces) return false;
+      const next = resolve(place, names.pop()!);
       const entry = await touch(next, found.device);
       if (entry.link === undefined) {
         place = next;
         found = entry;
         continue;
       }
-      if (++links > maxLinks) return false;
       const { root } = parse(entry.link);
       names.push(...entry.link.slice(root.length).split(sep).reverse());
       if (!root) continue;
