@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
-import { basename, extname } from "node:path";
+import { basename, dirname, extname } from "node:path";
 import { INKWRIGHT_RELEASE, SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { dataUrlOf } from "@kyr/shell/image.ts";
 import type { SystemPrograms } from "@kyr/shell/system.ts";
@@ -45,9 +46,11 @@ export function createThumbnailRenderer({ page, system }: ThumbnailParts) {
       return queue.run("system", () => system.thumbnail(path, longerSide).then(dataUrlOf));
     if (size > MAX_DOCUMENT_BYTES)
       throw new Error(`${basename(path)} is too large for a thumbnail.`);
-    return queue.run("page", async () =>
-      page.draw({ ...drawer, longerSide, bytes: await readFile(path) }),
-    );
+    return queue.run("page", async () => {
+      // A drive that is gone by now would hold up all later thumbnails.
+      await assertAnswers(dirname(path));
+      return page.draw({ ...drawer, longerSide, bytes: await readFile(path) });
+    });
   }
 
   return async function renderThumbnail(path: string): Promise<string> {
