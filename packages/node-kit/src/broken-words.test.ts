@@ -7,6 +7,9 @@ test.each([
   ["a co- operation", "Their cooperation and one operation of the co", "a cooperation"],
   ["a co- operation", "Their co-operation ended.", "a co-operation"],
   ["short- and long-term", "", "short- and long-term"],
+  ["mit 7 Ja- gegen 2 Nein-Stimmen", "", "mit 7 Ja- gegen 2 Nein-Stimmen"],
+  ["in- en verkoop van 3 à 4 stuks", "", "in- en verkoop van 3 à 4 stuks"],
+  ["ind- og udbetaling af 900 kr.", "", "ind- og udbetaling af 900 kr."],
   ["Baden- Baden", "", "Baden- Baden"],
 ])("%s, beside %j, is written as %s", (text, context, expected) => {
   expect(brokenWordJoiner(`${text}\n${context}`)(text)).toBe(expected);

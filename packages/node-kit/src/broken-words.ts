@@ -12,8 +12,8 @@ export function readingsOf(text: string): string[] {
 
 /** Tried only at the start of a word, because a document may hold one of a million letters. */
 const BROKEN_WORD = /(?<!\p{L})(\p{L}+)[-\u2010]\s+(\p{Ll}+)/gu;
-/** Words after a hyphen that stands for a shared end, as in "short- and long-term". */
-const JOINS_COMPOUNDS = /^(?:and|or|to|und|oder|bis)$/;
+/** Words after a hyphen that stands for a shared end, as in "short- and long-term" and "7 Ja- gegen 2 Nein-Stimmen". */
+const JOINS_COMPOUNDS = /^(?:and|or|to|und|oder|bis|bzw|sowie|gegen|en|of|tot|og|eller|til|samt)$/;
 
 /**
  * Returns a function that writes broken words whole. A hyphen of the word itself stays: the text that

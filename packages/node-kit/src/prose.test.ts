@@ -24,6 +24,10 @@ test.each([
   ["The option ends at 11:59 p.m. EST on 5 May. | Keller pays inv. No. 5."],
   ["La tensión es de 120/80, sat. O2 97 %. | El paciente descansa."],
   ["Voraussichtl. Mietbeginn ist der 1. Mai. | Keller zahlt monatl. 850,00 €."],
+  [
+    "Czynsz wynosi 900 zł. | Kaucja wynosi 1 800 zł. | Spółka Nowak płaci w ciągu 14 dni. | Umowa wygasa.",
+  ],
+  ["Nájem činí 900 Kč. | Kauce činí 1 800 Kč. | Novák platí do 14 dnů. | Smlouva končí."],
   ["Resultatet var t.kr. 1.250 mod 300. | Prisen er 900 kr. ekskl. MOMS."],
 ])("the sentences of %j", (marked) => {
   const text = marked.replaceAll("| ", "").replaceAll("|", "");

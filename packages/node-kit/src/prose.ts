@@ -4,17 +4,17 @@
  * text doesn't tell, the answer is the one that leaves the text as it was written.
  */
 
-/** The commonest small words of each language. They tell it, and open sentences. */
+/** The commonest small words of each language. They tell it, open sentences, and are never cut short. */
 const SMALL_WORDS = {
   en: "the a an of to and is are by for with on at from this that it its be shall may any each either if in as or no not",
   de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am an auf bei er sie es wird werden nicht oder wenn in kein keine",
   fr: "a le la les un une des du de et est sont pour avec par sur au aux il elle ce cette en dans ne pas ou si",
-  es: "a el la los las un una del de y es son para con por sobre al se este esta en no o si",
+  es: "a el la los las un una del de y es son para con por sobre al se este esta en no o si día",
   it: "a il lo la gli le un una del della dei di e è sono per con da al nel si questo questa in non o se",
-  nl: "de het een van en is zijn voor met door op aan te bij dit deze in niet of als wordt worden",
+  nl: "de het een van en is zijn voor met door op aan te bij dit deze in niet of als wordt worden uur",
   da: "den det en et af og er for med til på ved i som ikke eller hvis skal kan",
-  pl: "i w z na do nie jest są od dla po przez oraz się za o lub jeżeli to ten ta",
-  cs: "a v z na do je jsou od pro po s se k o nebo pokud ten ta to za ve ke",
+  pl: "i w z na do nie jest są od dla po przez oraz się za o lub jeżeli to ten ta zł dni",
+  cs: "a v z na do je jsou od pro po s se k o nebo pokud ten ta to za ve ke kč dnů",
 } as const;
 
 export type Language = keyof typeof SMALL_WORDS;
@@ -164,7 +164,7 @@ const TITLES = setOf(
 
 /** Numbers that name a place, such as "§ 4" or "Ziffer 4.2", and so are no amount and no "fourth". */
 export const REFERENCES =
-  /(?<!\p{L})(?:§+|sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.|ziffern?|ziff\.|nr\.|absatz|abs\.|satz|artikel|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d+(?:\.\d+)*/giu;
+  /(?<!\p{L})(?:§|sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.|ziffern?|ziff\.|nr\.|absatz|abs\.|satz|artikel|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d+(?:\.\d+)*/giu;
 
 export interface Span {
   start: number;

@@ -187,6 +187,10 @@ describe("a passage does not support", () => {
   });
 });
 
+test("a passage with a long run of one sign is judged at once", () => {
+  expect(grade("The rent is 900 euros.", `The rent is 950 euros.${"§".repeat(200_000)}`)).toBeLessThan(0.7);
+});
+
 test("passages that are judged together support a claim together, each for its own part", () => {
   const passage = `[1] lease.pdf, page 3:\nThe rent is 900 euros.\n\n[2] lease.pdf, page 4:\nThe deposit is 1,800 euros.\n\n[3] notes.pdf, page 1:\nThe caretaker answers within a day.`;
   const answers = judge(
