@@ -28,6 +28,7 @@ test.each([
     "Czynsz wynosi 900 zł. | Kaucja wynosi 1 800 zł. | Spółka Nowak płaci w ciągu 14 dni. | Umowa wygasa.",
   ],
   ["Nájem činí 900 Kč. | Kauce činí 1 800 Kč. | Novák platí do 14 dnů. | Smlouva končí."],
+  ["Lejen er 900 kr. | Keller betaler moms. | El precio incluye el IVA. | Ruiz paga 900 euros."],
   ["Resultatet var t.kr. 1.250 mod 300. | Prisen er 900 kr. ekskl. MOMS."],
 ])("the sentences of %j", (marked) => {
   const text = marked.replaceAll("| ", "").replaceAll("|", "");
@@ -44,6 +45,8 @@ test.each([
   [true, "12.5 CHF"],
   [true, "1.500 Mitarbeiter"],
   [true, "24. 12. Weihnachten"],
+  [true, "31.12.2026 Übergabe"],
+  [true, "31.12. 2026 Übergabe"],
   [false, "1. Rent"],
   [false, "1. 3 Monate"],
   [false, "2.1 The tenant"],

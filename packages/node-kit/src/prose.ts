@@ -12,8 +12,8 @@ const SMALL_WORDS = {
   es: "a el la los las un una del de y es son para con por sobre al se este esta en no o si día",
   it: "a il lo la gli le un una del della dei di e è sono per con da al nel si questo questa in non o se",
   nl: "de het een van en is zijn voor met door op aan te bij dit deze in niet of als wordt worden uur",
-  da: "den det en et af og er for med til på ved i som ikke eller hvis skal kan",
-  pl: "i w z na do nie jest są od dla po przez oraz się za o lub jeżeli to ten ta zł dni",
+  da: "den det en et af og er for med til på ved i som ikke eller hvis skal kan kr",
+  pl: "i w z na do nie jest są od dla po przez oraz się za o lub jeżeli to ten ta zł dni lat",
   cs: "a v z na do je jsou od pro po s se k o nebo pokud ten ta to za ve ke kč dnů",
 } as const;
 
@@ -105,8 +105,7 @@ export function opensWithFigure(text: string): boolean {
   const [marker, number = "", stop] = /^(\d+(?:[.,'’]\d+)*)([.)]?)\s*/.exec(opening) ?? [];
   if (marker === undefined || stop === ")") return false;
   const rest = opening.slice(marker.length);
-  if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number + stop + rest.slice(0, 4))) return true;
-  if (/^\d{1,2}\.\d{1,2}\.\d{4}$/.test(number)) return true;
+  if (/^\d{1,2}\.\d{1,2}\.\s?\d{4}(?!\d)/.test(opening)) return true;
   if (/^\d{1,3}(?:[.,'’]\d{3})+$/.test(number)) return true;
   if (/^\d{1,2}$/.test(number) && continuesDate(rest)) return true;
   if (/^[123]\d$/.test(number) && /^(?:1[0-2]|0?[1-9])\.(?!\d)/.test(rest)) return true;
@@ -137,7 +136,7 @@ function ordinalNounsOf(language: Language | undefined) {
 
 /** Whether "2. Impfung" may be "the second". The language of a text such as "2. Impfung: Bonn" is unknown. */
 export function mayBeOrdinal(number: string, language: Language | undefined): boolean {
-  return language ? ordinalNounsOf(language) !== undefined : /^\d\d?\b/.test(number);
+  return /^\d\d?\b/.test(number) && (!language || ordinalNounsOf(language) !== undefined);
 }
 
 function firstWord(text: string): string {
@@ -146,15 +145,14 @@ function firstWord(text: string): string {
 
 /** Longer abbreviations that mostly have a further word after them, as in "approx. Euro 900". */
 const LONG_ABBREVIATIONS = setOf(
-  `arts artt para paras págs approx ziff mind godz odst písm např avda blvd sched dept resp bijv corp
-  bros sept no`,
+  "arts artt para paras approx ziff např avda blvd sched dept resp bijv corp bros no",
 );
 
 /**
- * What may be cut short: a few letters, letters with a full stop between them, a word that ends before
- * the vowel of "-lich", and a street's name such as "Bahnhofstr".
+ * What may be cut short: a few letters other than "VAT", letters with a full stop between them, and a word
+ * that ends before the vowel of "-lich".
  */
-const MAY_BE_CUT = /^\p{L}{1,3}$|\p{L}\.\p{L}|[bcdfgkmnpstvxz]h?l$|str$/iu;
+const MAY_BE_CUT = /^\p{L}\p{Ll}{0,2}$|\p{L}\.\p{L}|[bcdfgkmnpstvxz]h?l$/u;
 
 /** Titles, which only have a name after them, even one such as "De Luca" or "Le Goff". */
 const TITLES = setOf(
@@ -260,7 +258,7 @@ function goesOn(
   if (/^\d/.test(rest) && !opensWithFigure(rest)) return false;
   const isFirstWord = /^\P{L}*\p{L}+$/u.test(text.slice(Math.max(start, stop - OPENING), stop));
   if (isFirstWord) return !TITLES.has(firstWord(rest));
-  return MAY_BE_CUT.test(plain) && !languagesOf.has(plain) && !MONTHS.has(plain);
+  return MAY_BE_CUT.test(word) && !languagesOf.has(plain) && !MONTHS.has(plain);
 }
 
 /**
