@@ -81,14 +81,10 @@ export const BULLETS = "•▪‣◦·●\uf0b7\uf0a7\uf0d8";
 const OPENING = 80;
 const SAMPLE = 4000;
 
-/** A word, but no part of a name such as "Mr. De Luca" or "O’Brien". */
-const WORD_BUT_NAME =
-  /(?<![\p{L}'’])(?:\p{Ll}+|\p{Lu}{2,}|(?<![\p{L}.,] )\p{Lu}\p{Ll}*)(?![\p{L}'’])/gu;
-
 /** The language that most of a text's small words belong to, unless two have as many. */
 export function languageOf(text: string): Language | undefined {
   const counts = new Map<Language, number>();
-  for (const [word] of text.slice(0, SAMPLE).matchAll(WORD_BUT_NAME)) {
+  for (const [word] of text.slice(0, SAMPLE).matchAll(/\p{L}+/gu)) {
     for (const one of languagesOf.get(word.toLowerCase()) ?? [])
       counts.set(one, (counts.get(one) ?? 0) + 1);
   }

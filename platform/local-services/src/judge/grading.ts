@@ -73,7 +73,7 @@ function isStated(claim: string, { sentences, language }: ReadPassages): boolean
   const isItemFound = (part: string) =>
     /^\d+\.\s/.test(part) && !mayBeOrdinal(part, language) && withoutNumber(part).some(isFound);
   const isStatement = (clause: string) => wordsOf(clause).length >= SHORTEST_STATEMENT;
-  const parts = statementsOf(claim.replace(/^[“"]/, ""));
+  const parts = statementsOf(claim);
   return (
     parts.length > 0 &&
     parts.every(

@@ -188,7 +188,9 @@ describe("a passage does not support", () => {
 });
 
 test("a passage with a long run of one sign is judged at once", () => {
-  expect(grade("The rent is 900 euros.", `The rent is 950 euros.${"§".repeat(200_000)}`)).toBeLessThan(0.7);
+  expect(
+    grade("The rent is 900 euros.", `The rent is 950 euros.${"§".repeat(200_000)}`),
+  ).toBeLessThan(0.7);
 });
 
 test("passages that are judged together support a claim together, each for its own part", () => {
