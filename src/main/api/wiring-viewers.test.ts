@@ -1,9 +1,14 @@
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest } from "../window/viewer-view.ts";
 import { withAnsweringFolders } from "./answering-folders.ts";
+import { createWiringContext } from "./wiring-context.ts";
 import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";
 
 test("a document whose viewer crashes is shown again with its review, but not twice within a minute", async () => {
@@ -40,6 +45,31 @@ test("a document whose viewer crashes is shown again with its review, but not tw
     3,
     [["The viewer of a.pdf keeps crashing."]],
   ]);
+});
+
+test("the review of a document goes on in other tasks that have a link to it", async () => {
+  const { services, root } = await startTestHost({ "a.pdf": pdfRevision("first") });
+  const fsBroker = new FsBroker({ isLinkedRoot: (each) => each !== root, scratchFor: () => "" });
+  const context = createWiringContext({ ...services, fsBroker });
+  const opened: ViewerOpenRequest[] = [];
+  const viewerPool = {
+    slot: () => ({ watchForRelease: () => () => false, shows: () => false }),
+    open: async (_slot: number, request: ViewerOpenRequest) => void opened.push(request),
+  };
+  const api = createViewerMethods(
+    { ...services, fsBroker, viewerPool } as unknown as ViewerMethodServices,
+    context,
+  );
+  for (const [index, agentId] of ["first", "second", JOB].entries()) {
+    if (agentId !== JOB) {
+      const links = temporaryFolder();
+      symlinkSync(join(root, "a.pdf"), join(links, "a.pdf"));
+      context.workspaceRootByAgent.set(agentId, links);
+    }
+    await api.mountViewerDocument(0, agentId, "a.pdf", "key");
+    opened[index]!.onReviewed!(true);
+  }
+  expect(opened.map(({ isReviewed }) => isReviewed)).toEqual([false, true, true]);
 });
 
 test("a document that is released while its folder is still asked isn't shown", async () => {

@@ -62,11 +62,11 @@ export function createViewerMethods(
   const reader = createDocumentReader(services, context);
   const openDocument = createDocumentOpener(services, context);
 
-  /** The files that were last edited with tracked changes, which goes on when they are shown again. */
+  /** The files that were last edited with tracked changes, which goes on when any task shows them again. */
   const reviewedFiles = new Set<string>();
 
   async function reviewOf(root: string, subpath: string) {
-    const file = (await context.outsidePath(root, subpath)) ?? resolve(root, subpath);
+    const file = await services.diskRevisions.keyFor(root, subpath);
     return {
       isReviewed: reviewedFiles.has(file),
       onReviewed(isReviewed: boolean): void {
