@@ -71,6 +71,15 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
+test("signs and Greek letters from symbol fonts are read as such", async () => {
+  const symbols = ["Symbol F062", "Symbol B3", "Symbol F06D", "Symbol 2022", "Wingdings F06D"];
+  const runs = symbols.map((symbol) => {
+    const [font, code] = symbol.split(" ");
+    return `<w:r><w:sym w:font="${font}" w:char="${code}"/></w:r>`;
+  });
+  expect(await textsOf(await open(docxOf(paragraph(runs))))).toEqual(["β≥µ•\uf06d"]);
+});
+
 test("a Markdown copy has no codes for the spaces around words", async () => {
   const document = await open(
     docxOf([

@@ -30,6 +30,12 @@ const SYMBOLS: Record<string, string> = {
   "\uf02d": "−",
 };
 
+/** What the font "Symbol" shows for the codes from 0x20, and for those from 0xa0. */
+const SYMBOL_FONT = [
+  " !∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλµνοπθρστυϖωξψζ{|}∼",
+  "€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…│─↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑",
+] as const;
+
 const FALLBACKS: Record<FontKind, string> = {
   sans: "Calibri,Carlito,Arial,sans-serif",
   serif: '"Times New Roman",serif',
@@ -50,6 +56,14 @@ export function fontFamily(name: string): string {
 /** The height of a single-spaced line of a font, in ems. */
 export function lineHeightOf(name: string): number {
   return LINE_HEIGHTS.find(([pattern]) => pattern.test(name))?.[1] ?? 1.15;
+}
+
+/** The character that stands for a symbol of a font, which numbers them as it likes, also from 0xf000. */
+export function symbolOf(font: string | undefined, code: number): string {
+  const [first, second] = SYMBOL_FONT;
+  const own = code < 0xf000 ? code : code - 0xf000;
+  const known = font === "Symbol" && (first[own - 0x20] ?? second[own - 0xa0]);
+  return known || String.fromCharCode(code >= 0x20 ? code : 0xfffd);
 }
 
 /** Text with symbol-font characters replaced by what they show, one for one. */

@@ -8,6 +8,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { isPicture, textBoxesOf } from "./drawings.ts";
+import { symbolOf } from "./fonts.ts";
 import { propertyValue, switchOf } from "./properties.ts";
 
 /** The kinds of item in a paragraph, as seen by code that reads it. */
@@ -247,7 +248,7 @@ function readingOf(element: XmlElement): Reading {
   }
   if (name === "w:sym") {
     const code = Number.parseInt(attributes["w:char"] ?? "", 16);
-    return textReading(String.fromCharCode(code >= 0x20 ? code : 0xfffd));
+    return textReading(symbolOf(attributes["w:font"], code));
   }
   if (name === "w:ruby") return textReading(runTextIn(child(element, "w:rubyBase")));
   if (name === "mc:AlternateContent" && ![...DRAWINGS].some((each) => descendant(element, each))) {
