@@ -121,6 +121,7 @@ export async function loadFonts(
       if (!font) break;
       fonts.push(font);
       left = left.filter((character) => !font.has(character));
+      skipped = 0;
     }
   }
   return fonts;

@@ -173,6 +173,15 @@ test("damaged fonts refuse no document, and the next font takes over", async () 
   }
 });
 
+test("characters that are still missing get the font that suits them best, after a damaged one too", async () => {
+  const requests: string[] = [];
+  await pdfOf(paragraph("№ ก"), undefined, async (characters, _, skipped) => {
+    requests.push(`${characters} ${skipped}`);
+    return characters === "№ก" ? (skipped === 0 ? new Uint8Array() : FONT) : undefined;
+  });
+  expect(requests).toEqual(["№ก 0", "№ก 0", "№ก 1", "ก 0"]);
+});
+
 test("text can be read on what is drawn behind it", async () => {
   const white = run("Text", '<w:color w:val="FFFFFF"/>');
   const red = run("Text", '<w:color w:val="FF0000"/>');
