@@ -143,8 +143,8 @@ const EDITOR_FAULTS = [
   // A second finger begins no stroke. pdf.js takes every press for one if the press before ended beside
   // the page, and would ignore the next stroke, or the click that begins a text.
   {
-    fault: /if \(this\.#hadPointerDown\)(?= \{\s*this\.#hadPointerDown = false;)/,
-    mended: "if (this.#hadPointerDown && !event.isPrimary)",
+    fault: /if \(this\.#hadPointerDown\) \{\s*this\.#hadPointerDown = false;(?=\s*return;)/,
+    mended: "this.#hadPointerDown = false;\n    if (!event.isPrimary) {",
   },
   // Typing goes on when the pages are zoomed, as they are whenever the pane changes its width, and when
   // one is drawn anew. An empty text goes when it is left.

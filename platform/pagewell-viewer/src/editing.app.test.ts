@@ -224,6 +224,29 @@ test("a stroke that leaves the page is followed by the next one", async () => {
   }
 });
 
+test("words are selected with the mouse, also after a press that ended beside the page", async () => {
+  const viewer = await view(await leasePdf());
+  const { keyboard, mouse } = viewer.page;
+  const drag = async (from: [x: number, y: number], to: [x: number, y: number]) => {
+    await mouse.move(...from);
+    await mouse.down();
+    await mouse.move(...to, { steps: 5 });
+    await mouse.up();
+  };
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await keyboard.type("Rent 900");
+  await keyboard.press("Escape");
+  const page = (await viewer.pdfPage(1).boundingBox())!;
+  await drag([page.x + page.width - 60, 500], [page.x + page.width + 8, 500]);
+  const text = viewer.frame.locator(".freeTextEditor");
+  await text.dblclick();
+  const { x, y, width, height } = (await text.boundingBox())!;
+  await drag([x + width - 8, y + height / 2], [x - 30, y + height / 2]);
+  await keyboard.type("850");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "850" }]);
+});
+
 test("the saved deletion of an annotation that came with the file can be undone", async () => {
   const prepared = unopened(await leasePdf());
   const [match] = await prepared.findText("deposit is paid", 0);
