@@ -88,10 +88,14 @@ class ViewerService {
     });
   }
 
-  /** Returns whether the document is gone: with `unlessEdited`, one with unsaved edits stays. */
+  /**
+   * Returns whether the document is gone: with `unlessEdited`, one that somebody is working on, or that
+   * has unsaved edits, stays.
+   */
   unmount(unlessEdited = false): Promise<boolean> {
     return this.#enqueue(async () => {
-      const stays = unlessEdited && this.#mounted?.handle.live?.isDirty() === true;
+      const handle = unlessEdited ? this.#mounted?.handle : undefined;
+      const stays = (await handle?.isInUse?.()) || handle?.live?.isDirty() === true;
       if (!stays) this.#tearDown();
       return !stays;
     });

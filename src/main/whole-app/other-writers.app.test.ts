@@ -2,9 +2,11 @@ import { spawn } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { addForm, alteredLease, unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
+import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 
 test("what another program writes shows on screen beside a log that grows", async () => {
   const { page, write, pathOf } = await workOn({ "notes.md": "Owls.", "app.log": "" });
@@ -34,4 +36,28 @@ test("a link opens a file from a Mac, whose name is encoded otherwise", async ()
   await person.ask(`say See [the overview](${encodeURI(name)}).`);
   await person.chat().getByText("the overview", { exact: true }).last().click();
   await page.getByText("Bats.").waitFor();
+});
+
+test("a PDF that another program writes stays on screen while the caret is in its form", async () => {
+  const form = await alteredLease(addForm);
+  const { person, page, write, bytesOf } = await workOn({ "lease.pdf": form });
+  const { keyboard } = person.app.window;
+  const surname = async () => (await pdfViewer(person)).locator('[name="surname"]');
+  const expectSaved = (value: string) =>
+    expect
+      .poll(async () => (await unopened(new Uint8Array(bytesOf("lease.pdf"))).listFields())[0])
+      .toMatchObject({ value });
+  await (await surname()).click();
+  await keyboard.type("12");
+  await expectSaved("12");
+  write("lease.pdf", form);
+  await sleep(5000);
+  await keyboard.type("000");
+  await page.getByRole("alertdialog", { name: "lease.pdf changed on disk" }).waitFor();
+  await person.button("Keep mine, overwrite the file").click();
+  await expectSaved("12000");
+
+  write("lease.pdf", form);
+  await (await pdfViewer(person)).getByText("Section 1").click();
+  await expect.poll(async () => (await surname()).inputValue()).toBe("");
 });

@@ -9,9 +9,12 @@ import { withReload } from "./canvas.ts";
 import { topMountKey, updateCanvas } from "./canvas-store.ts";
 import { CANVAS_SLOT, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
+const LOOK_MS = 500;
+
 /**
- * Shows another writer's change to the file, in place if the viewer supports that. If the person
- * has started editing meanwhile, changes nothing and returns the disk's revision.
+ * Shows another writer's change to the file, in place if the viewer supports that, or else when the
+ * person has left what they are typing or drawing. If they have started editing meanwhile, changes
+ * nothing and returns the disk's revision.
  */
 export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRevision | null> {
   const viewer = onScreen.get()?.viewer;
@@ -25,12 +28,19 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
     if (await viewer.applyDiskBytes(bytes)) return null;
   }
   if (!viewer && (await takeInNatively(document))) return null;
-  const page = viewer ? null : await nativePage();
+  let page = viewer ? null : await nativePage();
   if (loadedDocument() !== document) return null;
-  // Only the viewer knows of an edit that is made at this very moment.
-  if (!viewer && !(await desktop().releaseViewerDocument(CANVAS_SLOT, true))) {
-    const now = await desktop().observeOpenDocument(document.agentId, document.docPath);
-    return now.kind === "moved" ? now.disk : null;
+  // Only the viewer knows whether somebody is at work in it at this very moment.
+  while (!viewer && !(await desktop().releaseViewerDocument(CANVAS_SLOT, true))) {
+    if ((await desktop().openDocumentDirty())?.dirty) {
+      const now = await desktop().observeOpenDocument(document.agentId, document.docPath);
+      return now.kind === "moved" ? now.disk : null;
+    }
+    // One call waits for all changes.
+    if ((onScreen.get()?.runningTakeIns ?? 0) > 1) return null;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    page = await nativePage();
+    if (loadedDocument() !== document) return null;
   }
   remount(document, page);
   return null;

@@ -28,7 +28,7 @@ export type ChangeEvent =
 /** The PDF that a script works on: one in a viewer, or bytes alone. */
 export interface ScriptTarget {
   /** Resolves when nobody is at work in the document. Throws when that takes too long. */
-  untilPause(): Promise<void>;
+  untilPause(longestWaitMs?: number): Promise<void>;
   /** Runs the work on the document with all edits so far. */
   read<T>(work: (document: PDFDocumentProxy) => Promise<T>): Promise<T>;
   /** Plans a change against that document and writes it in a pause, whole or not at all. */

@@ -65,8 +65,8 @@ export class EditSession implements ScriptTarget {
   read: ScriptTarget["read"] = (work) => this.#afterPendingEdits(() => this.#writer.read(work));
 
   /** Resolves when `change` need not wait, or throws as it would. */
-  untilPause: ScriptTarget["untilPause"] = () =>
-    this.#pauses.next(performance.now() + LONGEST_WAIT_MS);
+  untilPause: ScriptTarget["untilPause"] = (longestWaitMs = LONGEST_WAIT_MS) =>
+    this.#pauses.next(performance.now() + longestWaitMs);
 
   /** Makes a script's change in the next pause of the person's work. */
   change: ScriptTarget["change"] = async (event, plan) => {

@@ -55,6 +55,11 @@ export function finishMount(
     },
     sampleAttention: async () => (disposed ? null : samplePdfAttention(instance).catch(() => null)),
     showCitation: (target) => citations.show(target),
+    isInUse: () =>
+      instance.untilPause(0).then(
+        () => false,
+        () => true,
+      ),
     destroy() {
       if (disposed) return;
       disposed = true;

@@ -48,6 +48,8 @@ export interface PagewellInstance {
   getTextSelection(): PagewellTextSelection | null;
   /** Null, or a collection with `toArray()`. */
   getSelectedAnnotations(): unknown;
+  /** Resolves when nobody is at work in the document. Rejects when that takes too long. */
+  untilPause(longestWaitMs: number): Promise<void>;
 }
 
 /** What `load` takes. */

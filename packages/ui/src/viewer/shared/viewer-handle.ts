@@ -52,6 +52,8 @@ export interface ViewerHandle {
    * unsaved edits by the time it could.
    */
   applyDiskBytes?(bytes: Uint8Array): boolean | Promise<boolean>;
+  /** Whether the person is typing or drawing, or has left the caret in the document. */
+  isInUse?(): Promise<boolean>;
   /** Releases the engine and everything that the mount installed. */
   destroy(): void;
 }
