@@ -55,7 +55,7 @@ export class Pauses {
   /** Resolves in the next pause. Throws when none has come by the deadline (`performance.now`). */
   async next(deadline: number): Promise<void> {
     while (!this.isPause) {
-      if (performance.now() > deadline) {
+      if (performance.now() >= deadline) {
         throw new Error(
           "The person is typing or drawing in this PDF, or has left the caret in it. Nothing was changed; try again later.",
         );
