@@ -1,4 +1,5 @@
 import { maskCertainFences } from "./markdown-fences.ts";
+import { MAX_DEPTH, nestingReader } from "./markdown-nesting.ts";
 
 /**
  * The Markdown parser is recursive in the depth of lists and quotations, and quadratic in the marks
@@ -6,7 +7,6 @@ import { maskCertainFences } from "./markdown-fences.ts";
  * all lines before that. These limits are far beyond any real text, and a text at a limit is still parsed
  * in a moment.
  */
-const MAX_DEPTH = 32;
 const MAX_PARAGRAPH_MARKS = 2000;
 const MAX_UNDERLINES = 1000;
 const MAX_MOVED_LINES = 2_000_000;
@@ -69,66 +69,4 @@ export function isIntricateMarkdown(markdown: string): boolean {
     isAfterBlank = isBlank;
   }
   return false;
-}
-
-interface Nesting {
-  /** How many blocks the line may lie in. */
-  depth: number;
-  /** Whether a list or quotation may have ended since the line before. */
-  hasEnded: boolean;
-}
-
-/** A list item that is open. */
-interface Item {
-  /** The column from which text belongs to it. */
-  column: number;
-  /** The last character of its marker. Another one begins another list. */
-  kind: string;
-}
-
-/** Returns a function that takes one line after the other. */
-function nestingReader() {
-  /** The outermost first. */
-  let items: Item[] = [];
-  let quotes = 0;
-  return (line: string, isAfterBlank: boolean): Nesting => {
-    const quotesBefore = quotes;
-    const opened: Item[] = [];
-    quotes = 0;
-    let column = 0;
-    let firstColumn: number | undefined;
-    for (let index = 0; index < line.length; index++) {
-      const char = line[index]!;
-      if (char === " ") column++;
-      else if (char === "\t") column += 4 - (column % 4);
-      else {
-        const width = char === ">" ? 1 : listMarkerWidth(line, index);
-        if (width === 0) break;
-        if (char === ">") quotes++;
-        else {
-          firstColumn ??= column;
-          opened.push({ column: column + width + 1, kind: line[index + width - 1]! });
-        }
-        column += width;
-        index += width - 1;
-      }
-    }
-    let hasEnded = quotesBefore > 0 && (isAfterBlank || quotes < quotesBefore);
-    // A line of text that goes on with a paragraph ends no list, however little it is indented.
-    if (firstColumn !== undefined || isAfterBlank) {
-      const start = firstColumn ?? column;
-      const kept = items.filter((item) => item.column <= start);
-      const next = items[kept.length];
-      hasEnded ||= next !== undefined && next.kind !== opened[0]?.kind;
-      items = [...kept, ...opened];
-    }
-    return { depth: quotes + items.length, hasEnded };
-  };
-}
-
-const LIST_MARKER = /(?:[-+*]|\d{1,9}[.)])(?=[ \t]|$)/y;
-
-function listMarkerWidth(line: string, index: number): number {
-  LIST_MARKER.lastIndex = index;
-  return LIST_MARKER.exec(line)?.[0].length ?? 0;
 }

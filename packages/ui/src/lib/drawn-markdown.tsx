@@ -4,6 +4,7 @@ import type { Nodes } from "mdast";
 import { Component, memo, type ReactNode } from "react";
 import Markdown, { type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { hasSameItems } from "./has-same-items.ts";
 import { remarkWrittenFigures } from "./written-figures.ts";
 
 const REMARK_PLUGINS = [remarkGfm, remarkLinear, () => refuseMissingCells, remarkWrittenFigures];
@@ -24,26 +25,49 @@ function missingCells(node: Nodes): number {
   return node.children.reduce((sum, row) => sum + columns - row.children.length, 0);
 }
 
+/** Has the lists in which a text begins start with these numbers, the outermost first. */
+function numberLists(numbers: readonly number[]) {
+  return (tree: Nodes) => {
+    let parent: Nodes | undefined = tree;
+    for (const number of numbers) {
+      const list: Nodes | undefined = "children" in parent ? parent.children[0] : undefined;
+      if (list?.type !== "list") return;
+      if (list.ordered) list.start = number;
+      parent = list.children[0]!;
+    }
+  };
+}
+
 type MarkdownOptions = Omit<Options, "children" | "remarkPlugins">;
 
 interface DrawnMarkdownProps {
   readonly text: string;
   /** Has to be the same object each time, or the text is parsed again. */
   readonly options: MarkdownOptions;
+  readonly listNumbers?: readonly number[];
 }
 
 /** Markdown as the app shows it everywhere; its source when it is too intricate or drawing it fails. */
-export const DrawnMarkdown = memo(function DrawnMarkdown({ text, options }: DrawnMarkdownProps) {
+export const DrawnMarkdown = memo(function DrawnMarkdown({
+  text,
+  options,
+  listNumbers = [],
+}: DrawnMarkdownProps) {
   const source = <pre className="whitespace-pre-wrap break-words">{text}</pre>;
   if (isIntricateMarkdown(text)) return source;
   return (
     <SourceOnError text={text} source={source}>
-      <Markdown {...options} remarkPlugins={REMARK_PLUGINS}>
+      <Markdown {...options} remarkPlugins={[...REMARK_PLUGINS, [numberLists, listNumbers]]}>
         {text}
       </Markdown>
     </SourceOnError>
   );
-});
+}, showsTheSame);
+
+function showsTheSame(a: DrawnMarkdownProps, b: DrawnMarkdownProps): boolean {
+  const hasSameNumbers = hasSameItems(a.listNumbers ?? [], b.listNumbers ?? []);
+  return a.text === b.text && a.options === b.options && hasSameNumbers;
+}
 
 interface SourceOnErrorProps {
   readonly text: string;

@@ -90,3 +90,15 @@ test.each([
     }
   },
 );
+
+test.each([
+  ["a quoted text with lists", (n: number) => (n % 9 ? "> words\n" : "> - item\n"), "blockquote"],
+  ["an outline below one item", (n: number) => `${n ? "\t".repeat(1 + (n % 4)) : ""}- a\n`, "list"],
+  ["items that go on without indentation", (n: number) => `1. a\nwords ${n}\n`, "list"],
+])("%s is cut into pieces of its kind", (_, line, type) => {
+  const sections = markdownSections(lines(line).join(""));
+  expect(sections.length).toBeGreaterThan(2);
+  expect(
+    sections.flatMap(({ text }) => blocksOf(text)).map(({ block }) => JSON.parse(block).type),
+  ).toEqual(sections.map(() => type));
+});

@@ -1,5 +1,12 @@
-import { openFence } from "@kyr/node-kit/markdown-fences.ts";
+import { maskFences, openFence } from "@kyr/node-kit/markdown-fences.ts";
+import { type ListItem, nestingReader } from "@kyr/node-kit/markdown-nesting.ts";
 import { type MarkdownSection, unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
+
+/** A section, or a piece of one that is too long. */
+export interface MarkdownPiece extends MarkdownSection {
+  /** The first numbers of the lists in which a piece begins, the outermost first. */
+  listNumbers?: readonly number[];
+}
 
 /** In characters. Hardly any paragraph, list or table is longer. */
 const LONGEST_BLOCK = 20_000;
@@ -15,25 +22,74 @@ const LONGEST_WHOLE = 60_000;
 export function markdownSections(
   markdown: string,
   longestWhole: number = LONGEST_WHOLE,
-): MarkdownSection[] {
+): MarkdownPiece[] {
   const { sections, isWhole } = unbrokenSections(markdown);
   const longest = isWhole ? longestWhole : LONGEST_BLOCK;
   return sections.flatMap(({ text, offset }) => [...piecesOf(text, offset, longest)]);
 }
 
 /** Each cut depends on the text around it alone, so it stays where it is while the text grows. */
-function* piecesOf(text: string, offset: number, longest: number): Generator<MarkdownSection> {
+function* piecesOf(text: string, offset: number, longest: number): Generator<MarkdownPiece> {
+  let limit = reach(text, 0, longest);
+  if (limit === text.length) return yield { offset, text };
+  const listsAt = listReader(text);
   let start = 0;
   let opening = "";
-  for (let limit = reach(text, 0, longest); limit < text.length; ) {
+  let listNumbers: readonly number[] = [];
+  while (limit < text.length) {
     const end = cutIn(text, Math.ceil((start + limit) / 2), limit);
     const piece = opening + text.slice(start, end);
-    yield { offset: offset + start - opening.length, text: piece };
-    opening = openingAfter(piece);
+    yield { offset: offset + start - opening.length, text: piece, listNumbers };
+    const lists = listsAt(end);
+    opening = openingAfter(piece) || lists.opening;
+    listNumbers = lists.numbers;
     start = end;
     limit = reach(text, start, longest);
   }
-  yield { offset: offset + start - opening.length, text: opening + text.slice(start) };
+  const rest = opening + text.slice(start);
+  yield { offset: offset + start - opening.length, text: rest, listNumbers };
+}
+
+/** Begins a line that ends a list unless it is indented, also right below the list's words. */
+const BLOCK_START = /^ {0,3}(?:#|`{3}|~{3}|-{3}|\*{3}|_{3})/;
+
+/** Returns a function that tells how the lists of a text go on at a place. It takes the places in their order. */
+function listReader(text: string) {
+  const prose = maskFences(text);
+  const nestingOf = nestingReader();
+  let before: readonly ListItem[] = [];
+  let items = before;
+  let isAfterBlank = true;
+  let lineStart = 0;
+  let lineEnd = -1;
+  return (place: number) => {
+    while (lineEnd < place) {
+      lineStart = lineEnd + 1;
+      lineEnd = (prose.indexOf("\n", lineStart) + 1 || prose.length + 1) - 1;
+      const isBlock = BLOCK_START.test(text.slice(lineStart, lineStart + 6));
+      const line = (isBlock ? text : prose).slice(lineStart, lineEnd);
+      const isBlank = !/\S/.test(line);
+      before = items;
+      if (!isBlank) {
+        const nesting = nestingOf(line, isAfterBlank || isBlock);
+        const isQuoted = nesting.depth > nesting.items.length;
+        items = isQuoted ? [] : nesting.items;
+      }
+      isAfterBlank = isBlank;
+    }
+    const around = place > lineStart ? items : items.filter((item) => before.includes(item));
+    return { opening: listOpening(around, text, place), numbers: items.map((it) => it.number) };
+  };
+}
+
+/** The markers of the items that go on at a place, each in its column. */
+function listOpening(items: readonly ListItem[], text: string, place: number): string {
+  if (items.length === 0) return "";
+  const markers = items.reduce(
+    (line, { column, marker }) => line.padEnd(column - 1 - marker.length) + marker,
+    "",
+  );
+  return markers + (/[ \t]/.test(text[place]!) ? "\n" : " ");
 }
 
 /**
@@ -80,8 +136,8 @@ const STRETCH_LENGTH = 5_000;
 const SHORTEST_SECTION = 50;
 
 /** Groups sections into stretches. While the text grows, only the last one changes. */
-export function stretchesOf(sections: readonly MarkdownSection[]): MarkdownSection[][] {
-  const stretches: MarkdownSection[][] = [];
+export function stretchesOf(sections: readonly MarkdownPiece[]): MarkdownPiece[][] {
+  const stretches: MarkdownPiece[][] = [];
   let room = 0;
   for (const section of sections) {
     if (room <= 0) {
@@ -94,10 +150,10 @@ export function stretchesOf(sections: readonly MarkdownSection[]): MarkdownSecti
   return stretches;
 }
 
-/** The first good place in a stretch: before a line that isn't indented, else before a line or word. */
+/** The first good place in a stretch: before a line that is hardly indented, else before a line or word. */
 function cutIn(text: string, from: number, to: number): number {
   const stretch = text.slice(from, to);
-  for (const place of [/\n(?=\S)/, /\n/, /\s/]) {
+  for (const place of [/\n(?=\S)/, /\n(?=(?:\t| {1,4})\S)/, /\n(?=[ \t]*\S)/, /\s/]) {
     const index = stretch.search(place);
     if (index >= 0) return from + index + 1;
   }

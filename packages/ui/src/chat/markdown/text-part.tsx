@@ -1,5 +1,4 @@
 import type { ChatPart } from "@kyr/desktop-protocol/records.ts";
-import type { MarkdownSection } from "@kyr/node-kit/markdown-sections.ts";
 import {
   memo,
   useContext,
@@ -24,7 +23,12 @@ import {
   SectionOffsetContext,
 } from "./citation-contexts.ts";
 import { citationUrlTransform, MarkdownAnchor } from "./markdown-anchor.tsx";
-import { drawingLength, markdownSections, stretchesOf } from "./markdown-sections.ts";
+import {
+  drawingLength,
+  type MarkdownPiece,
+  markdownSections,
+  stretchesOf,
+} from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
 
 /** A text of the conversation, rendered as Markdown with its citations. */
@@ -132,7 +136,7 @@ const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
 });
 
 interface StretchProps {
-  readonly sections: readonly MarkdownSection[];
+  readonly sections: readonly MarkdownPiece[];
   readonly isLast: boolean;
   /** Otherwise the stretch is drawn when the page has time or it is scrolled near, and stays so. */
   readonly isUrgent: boolean;
@@ -144,9 +148,9 @@ const Stretch = memo(function Stretch({ sections, isLast, isUrgent }: StretchPro
   if (isDrawn) {
     return (
       <DrawnStretch isLast={isLast}>
-        {sections.map(({ offset, text }) => (
+        {sections.map(({ offset, ...piece }) => (
           <SectionOffsetContext key={offset} value={offset}>
-            <Section text={text} />
+            <Section {...piece} />
           </SectionOffsetContext>
         ))}
       </DrawnStretch>
@@ -160,13 +164,13 @@ function showsTheSame(
   { sections: a, ...before }: StretchProps,
   { sections: b, ...after }: StretchProps,
 ): boolean {
-  const texts = (sections: readonly MarkdownSection[]) => sections.map(({ text }) => text);
+  const texts = (sections: readonly MarkdownPiece[]) => sections.map(({ text }) => text);
   return (
     hasSameItems(texts(a), texts(b)) && hasSameItems(Object.values(before), Object.values(after))
   );
 }
 
-function Section({ text }: { readonly text: string }) {
+function Section(piece: Omit<MarkdownPiece, "offset">) {
   const clobberPrefix = useId();
   const options = useMemo(
     () => ({
@@ -177,5 +181,5 @@ function Section({ text }: { readonly text: string }) {
     }),
     [clobberPrefix],
   );
-  return <DrawnMarkdown text={text} options={options} />;
+  return <DrawnMarkdown {...piece} options={options} />;
 }

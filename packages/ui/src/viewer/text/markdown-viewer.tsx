@@ -2,10 +2,10 @@ import {
   isExternalFileLinkTarget,
   isExternalProtocolLinkTarget,
 } from "@kyr/desktop-protocol/external-links.ts";
-import type { MarkdownSection } from "@kyr/node-kit/markdown-sections.ts";
 import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
 import { defaultUrlTransform } from "react-markdown";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";
+import type { MarkdownPiece } from "../../chat/markdown/markdown-sections.ts";
 import { DrawnMarkdown } from "../../lib/drawn-markdown.tsx";
 import { PreviewSections } from "./preview-sections.tsx";
 import { TextEditor, type TextEditorProps } from "./text-editor.tsx";
@@ -56,8 +56,8 @@ function renderPreview(text: string) {
   );
 }
 
-function renderSection({ offset, text }: MarkdownSection) {
-  return <DrawnMarkdown key={offset} text={text} options={MARKDOWN_OPTIONS} />;
+function renderSection({ offset, ...piece }: MarkdownPiece) {
+  return <DrawnMarkdown key={offset} {...piece} options={MARKDOWN_OPTIONS} />;
 }
 
 function TaskBox({ checked }: ComponentProps<"input">) {

@@ -1,6 +1,9 @@
-import type { MarkdownSection } from "@kyr/node-kit/markdown-sections.ts";
 import { type ReactNode, useDeferredValue, useMemo, useState } from "react";
-import { markdownSections, stretchesOf } from "../../chat/markdown/markdown-sections.ts";
+import {
+  type MarkdownPiece,
+  markdownSections,
+  stretchesOf,
+} from "../../chat/markdown/markdown-sections.ts";
 import { DrawnStretch, UndrawnStretch } from "../../lib/prose-stretch.tsx";
 
 /**
@@ -11,7 +14,7 @@ const LONGEST_WHOLE = 200_000;
 
 interface PreviewSectionsProps {
   readonly text: string;
-  readonly render: (section: MarkdownSection) => ReactNode;
+  readonly render: (section: MarkdownPiece) => ReactNode;
 }
 
 /** Renders the beginning of a text at once, and the rest stretch by stretch. */
@@ -32,7 +35,7 @@ export function PreviewSections({ text, render }: PreviewSectionsProps) {
 }
 
 interface StretchProps extends Pick<PreviewSectionsProps, "render"> {
-  readonly sections: readonly MarkdownSection[];
+  readonly sections: readonly MarkdownPiece[];
   readonly isFirst: boolean;
   readonly isDrawnWhenIdle: boolean;
 }

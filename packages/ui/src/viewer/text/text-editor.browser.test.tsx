@@ -325,3 +325,22 @@ test("a file of an unknown type is not read", async () => {
   await expect.element(page.getByText("No viewer available for this file type.")).toBeVisible();
   expect(loadBytes).not.toHaveBeenCalled();
 });
+
+test("the clauses of a long contract keep their numbers, and what stands in them, when rendered", async () => {
+  const words = "The tenant keeps the premises in good order and pays for each repair. ";
+  const clause = (count: number) =>
+    `1. Clause ${count}. ${words.repeat(5)}\n\n   Also ${count}.\n\n   1. Sub 1\n   1. Sub 2\n\n`;
+  const long = `1. Clause 51.\n\n${Array.from({ length: 400 }, (_, n) => `   1. Sub ${n + 1}. ${words}\n`).join("")}\n`;
+  const clauses = Array.from({ length: 100 }, (_, n) => (n === 50 ? long : clause(n + 1)));
+  await open("a.md", clauses.join(""));
+  await page.getByRole("button", { name: "Rendered" }).click();
+  const rendered = page.getByRole("region", { name: "a.md, rendered" });
+  await expect.poll(() => rendered.element().querySelectorAll("li li").length).toBe(99 * 2 + 400);
+  const misnumbered = Array.from(rendered.element().querySelectorAll("li"), (item) => {
+    const list = item.parentElement as HTMLOListElement;
+    const number = list.start + Array.from(list.children).indexOf(item);
+    return `${number}: ${item.textContent.trim().slice(0, 15)}`;
+  }).filter((it) => !/^(\d+): (?:(?:Clause|Sub) \1\b|Sub)/.test(it));
+  expect(misnumbered).toEqual([]);
+  expect(rendered.element().querySelector("pre")).toBeNull();
+});
