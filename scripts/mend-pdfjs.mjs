@@ -199,13 +199,12 @@ const pdfjs = dirname(createRequire(import.meta.url).resolve("pdfjs-dist/package
 for (const [name, faults] of Object.entries(FAULTS_BY_FILE)) {
   const file = join(pdfjs, name);
   const code = readFileSync(file, "utf8");
-  const isMended = code.startsWith(NOTICE);
-  let changed = isMended ? code : NOTICE + code;
+  // The set-up installs the package anew when a mend has changed.
+  if (code.startsWith(NOTICE)) continue;
+  let changed = NOTICE + code;
   for (const { fault, mended } of faults) {
-    if (!isMended && !fault.test(code)) {
-      throw new Error(`${file} has changed: does it still need mending?`);
-    }
+    if (!fault.test(code)) throw new Error(`${file} has changed: does it still need mending?`);
     changed = changed.replace(fault, mended);
   }
-  if (changed !== code) writeFileSync(file, changed);
+  writeFileSync(file, changed);
 }
