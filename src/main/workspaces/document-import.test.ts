@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -60,13 +61,16 @@ test("a workspace links each document once, grows, and goes without them", async
   expect(readlinkSync(join(workspaceRoot, "lease.pdf"))).toBe(lease);
   expect(modeOf(workspaceRoot)).toBe(0o555);
 
+  // The superuser can save files of their own there.
+  chmodSync(workspaceRoot, 0o755);
+  putFile(join(workspaceRoot, "summary.md"), "");
   const notes = file("notes.md");
   const imports = [[notes, lease], [file("b/x.md")], [file("c/x.md")]].map((paths) =>
     importDroppedDocuments(context, paths, workspaceRoot),
   );
   const names = (await Promise.all(imports)).map((added) => added.fileNames);
   expect(names).toEqual([["notes.md", "lease.pdf"], ["x.md"], ["x (c).md"]]);
-  expect(readdirSync(workspaceRoot)).toHaveLength(5);
+  expect(readdirSync(workspaceRoot)).toHaveLength(6);
   expect(modeOf(workspaceRoot)).toBe(0o555);
 
   await removeFilesModeWorkspace(workspaceRoot);

@@ -12,7 +12,7 @@ import {
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
-import { comparableName, isInside, unlessMissing } from "@kyr/node-kit/files.ts";
+import { comparableName, isInside, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 
 /**
@@ -158,14 +158,15 @@ async function linkInto(root: string, documents: readonly string[]): Promise<Imp
 
 /**
  * The links of a workspace. They were made with the documents' real paths, so the documents need not be
- * asked: they can be gone, or lie on a drive that doesn't answer.
+ * asked: they can be gone, or lie on a drive that doesn't answer. What is no link only reserves its name.
  */
 async function existingLinks(root: string) {
   const taken = new Set<string>();
   const nameByTarget = new Map<string, string>();
   for (const name of (await readdir(root)).filter(isDocumentEntry)) {
     taken.add(comparableName(name));
-    nameByTarget.set(await readlink(join(root, name)), name);
+    const target = await unlessCode(readlink(join(root, name)), "EINVAL");
+    if (target !== null) nameByTarget.set(target, name);
   }
   return { taken, nameByTarget };
 }
