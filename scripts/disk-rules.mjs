@@ -23,6 +23,7 @@ const SYNCHRONOUS = new Set([
   "packages/agent-runtime/src/files/fs-broker.ts",
   "packages/agent-runtime/src/files/fs-watch.ts",
   "packages/agent-runtime/src/worker/harness-bin.ts",
+  "packages/node-kit/src/folder-state.ts",
   "packages/node-kit/src/processes.ts",
   "packages/node-kit/src/secret-file.ts",
   "packages/node-kit/src/socket-files.ts",
