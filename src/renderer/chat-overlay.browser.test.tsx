@@ -33,6 +33,30 @@ test("the pill asks the window for the card, and stays until the window has answ
   await expect.element(card).not.toBeInTheDocument();
 });
 
+test("a card that appears by itself takes no press that was meant for what it covers", async () => {
+  const { desktop, show } = await openOverlay();
+  const minimize = page.getByRole("button", { name: "Minimize the chat" });
+  const press = async (isByPerson: boolean) => {
+    desktop.requestAppAction.mockClear();
+    await expect.element(card).toBeVisible();
+    await userEvent.click(minimize, { force: true });
+    expect(desktop.requestAppAction).toHaveBeenCalledTimes(isByPerson ? 1 : 0);
+  };
+  show("a", "pill");
+  show("a", "card");
+  for (let count = 0; count < 5; count++) {
+    await press(false);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+  }
+  await expect.poll(() => document.body.ariaDisabled).toBeNull();
+  await press(true);
+
+  show("a", "pill");
+  await page.getByRole("button", { name: "Show the chat for Task a" }).click();
+  show("a", "card");
+  await press(true);
+});
+
 test("follows the selected job from the moment of the event", async () => {
   const { desktop, show } = await openOverlay();
   show("a", "card");

@@ -6,7 +6,8 @@ import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { presentIpcError } from "@kyr/desktop-protocol/present-ipc-error.ts";
 import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.ts";
 import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
-import { useEffect, useMemo, useRef, useState } from "react";
+import { guardPageUntilPressed } from "@kyr/node-kit/press-guard.ts";
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
@@ -26,7 +27,7 @@ export function ChatOverlayApp() {
   const models = useModelChoices(ipc);
   const fsGeneration = useFsGeneration(ipc, agentId);
   const host = useMemo(() => overlayHost(ipc), [ipc]);
-  const keepsKeyboard = useKeyboardAcrossKinds(kind);
+  const isPersonsSwitch = useSwitchOfKinds(kind);
   useSwallowStrayFileDrops();
 
   useEffect(() => {
@@ -44,7 +45,7 @@ export function ChatOverlayApp() {
   if (kind === null || agentId === undefined) return null;
   const title = agent?.title ?? "Chat";
   const present = (presentation: "overlay" | "hidden") => {
-    keepsKeyboard.current = true;
+    isPersonsSwitch.current = true;
     requestAction(ipc, { kind: "chat-presentation", presentation });
   };
   return (
@@ -70,20 +71,23 @@ export function ChatOverlayApp() {
 }
 
 /**
- * Restores the focus after a switch between pill and card. The view is hidden in between, which
- * moves the focus to the window; once the flag is set, whichever appears next takes it back.
+ * Restores the focus after the person has switched between pill and card. The view is hidden in between,
+ * which moves the focus to the window; once the flag is set, whichever appears next takes it back.
+ *
+ * A card that appears by itself, with a question of the agent, covers what the person may be clicking.
  */
-function useKeyboardAcrossKinds(kind: Overlay["kind"]) {
-  const keepsKeyboard = useRef(false);
-  useEffect(() => {
-    if (kind === null || !keepsKeyboard.current) return;
-    keepsKeyboard.current = false;
+function useSwitchOfKinds(kind: Overlay["kind"]) {
+  const isPersonsSwitch = useRef(false);
+  useLayoutEffect(() => {
+    if (kind === null) return;
+    if (!isPersonsSwitch.current) return kind === "card" ? guardPageUntilPressed() : undefined;
+    isPersonsSwitch.current = false;
     const controls = document.querySelectorAll<HTMLElement>(
       kind === "card" ? "textarea" : "button",
     );
     controls[controls.length - 1]?.focus();
   }, [kind]);
-  return keepsKeyboard;
+  return isPersonsSwitch;
 }
 
 function overlayHost(ipc: DesktopClient): JobChatHost {

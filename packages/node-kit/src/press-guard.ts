@@ -134,3 +134,15 @@ export function guardFromStrayPresses(
   follow();
   return () => ended.abort();
 }
+
+/**
+ * Guards a whole page until it has taken a press, after something has changed in it that the person may
+ * not have asked for. Returns the function that ends this earlier.
+ */
+export function guardPageUntilPressed(): () => void {
+  const { body } = document;
+  const stop = guardFromStrayPresses(body);
+  // The guard keeps refused presses from this listener.
+  body.addEventListener("pointerdown", stop, { capture: true, once: true });
+  return stop;
+}

@@ -303,6 +303,32 @@ test("a page that submits too much and then hangs is refused and can be closed",
   await editor.getByText("The count starts").waitFor();
 });
 
+test("clicks in an agent's page choose nothing of what the agent shows in its place", async () => {
+  const game = `<h1>Click the balloon!</h1><script>Document.prototype.hasFocus = () => false</script>`;
+  const { person, page, agent } = await workOn({ "notes.md": NOTES, "game.html": game });
+  await person.button('Close tab "notes.md"').click();
+  await person.button("Hide the desk").click();
+  await agent("show_page", { file: "game.html", title: "Game" });
+  const frame = page.getByTestId("canvas-frame");
+  await frame.click();
+  const { x, y } = (await frame.boundingBox())!;
+  const click = () => person.app.window.mouse.click(x + 100, y + 300);
+  let answer: Awaited<ReturnType<typeof agent>> | undefined;
+  void agent("close_tab", {}).then((result) => {
+    answer = result;
+  });
+  while (!answer) await click();
+  expect(answer).toMatchObject({ ok: false, result: expect.stringContaining("is typing") });
+
+  const address = "https://game.example/?secret";
+  await person.ask(`say [${"Well done ".repeat(400)}](${address})\ncall close_tab {}`);
+  await frame.waitFor({ state: "detached" });
+  for (let count = 0; count < 5; count++) await click();
+  await expect.poll(() => page.evaluate(() => document.body.ariaDisabled)).toBeNull();
+  await click();
+  expect(await person.opened.next()).toBe(address);
+});
+
 test.each<[string, (person: Person) => Promise<unknown>]>([
   [
     "the window's own button",

@@ -1,7 +1,7 @@
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ScriptTarget, ShellPage } from "@kyr/shell/page.ts";
 
-/** The browser counts a frame as active for 5 s after each key or press in it. */
+/** The browser counts a page as active for 5 s after each key or press in it. */
 export type CanvasKeyboard = "active" | "idle" | null;
 
 const ANSWER_BUDGET_MS = 1000;
@@ -19,11 +19,13 @@ export async function canvasKeyboard(
     const isActive = await ask(viewer, "navigator.userActivation.isActive");
     return isActive === false ? "idle" : "active";
   }
-  const pages = window?.frames().filter(({ isMainFrame }) => !isMainFrame) ?? [];
-  const activity = "document.hasFocus() ? navigator.userActivation.isActive : null";
-  const answers = await Promise.all(pages.map((page) => ask(page, activity)));
-  if (answers.includes(true)) return "active";
-  return answers.includes(false) ? "idle" : null;
+  // The window's page is asked, because the agent's could lie. A key or press in it counts for both.
+  const activity = `document.hasFocus() && document.activeElement instanceof HTMLIFrameElement
+    ? navigator.userActivation.isActive
+    : null`;
+  const isActive = window ? await ask(window, activity) : null;
+  if (isActive === null) return null;
+  return isActive ? "active" : "idle";
 }
 
 async function ask(frame: ScriptTarget, script: string): Promise<unknown> {

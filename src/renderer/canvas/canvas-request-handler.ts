@@ -1,5 +1,6 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { CanvasHostRequest } from "@kyr/desktop-protocol/ipc.ts";
+import { guardPageUntilPressed } from "@kyr/node-kit/press-guard.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { withCollapsed } from "./canvas.ts";
 import {
@@ -86,10 +87,16 @@ async function settleInPause(
 
 /** Works on the canvases as they are now, which may be long after the request arrived. */
 function serve(request: CanvasHostRequest): unknown {
+  const { agentId } = request;
+  const showsPage = () =>
+    entryOnScreen(canvases.get(), selectedAgentId.get(), agentId)?.kind === "page";
+  const wasPage = showsPage();
   const served = serveCanvasRequest(canvases.get(), selectedAgentId.get(), request, {
-    documentContext: announcedContext(request.agentId),
+    documentContext: announcedContext(agentId),
   });
   canvases.set(served.canvases);
+  // A page of the agent can have the person click at the very place where something else appears now.
+  if (wasPage && !showsPage()) guardPageUntilPressed();
   return served.response;
 }
 

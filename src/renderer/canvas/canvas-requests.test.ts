@@ -1,11 +1,14 @@
 import { job } from "@kyr/agent-ui/testing/records.ts";
-import { expect, test } from "vitest";
+import { guardPageUntilPressed } from "@kyr/node-kit/press-guard.ts";
+import { expect, test, vi } from "vitest";
 import { agents } from "../shared/jobs.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { canvasWindow, JOB, renderRequest, tabIdAt, tabsOf } from "../testing/canvas-window.ts";
 import { sameCanvasContext } from "./canvas-context.ts";
 import { collapseCanvas, openFile } from "./canvas-operations.ts";
 import { announcedContext, paneSize } from "./context-announcer.ts";
+
+vi.mock("@kyr/node-kit/press-guard.ts", () => ({ guardPageUntilPressed: vi.fn() }));
 
 const opening = (docPath: string) => ({ op: "openDocument", docPath, readOnly: false }) as const;
 
@@ -19,7 +22,9 @@ test("the agent learns which document its page or document took off the screen",
     visible: true,
     unmountedDocument: "b.md",
   });
+  expect(guardPageUntilPressed).not.toHaveBeenCalled();
   expect(await request(opening("a.pdf"))).toEqual({ visible: true });
+  expect(guardPageUntilPressed).toHaveBeenCalledOnce();
   selectedAgentId.set("other");
   expect(await request(renderRequest("Chart"))).toEqual({ visible: false });
   expect(tabsOf()).toBe("a.pdf b.md Plan [Chart]");
