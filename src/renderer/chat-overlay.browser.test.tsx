@@ -36,6 +36,7 @@ test("the pill asks the window for the card, and stays until the window has answ
 test("a card that appears by itself takes no press that was meant for what it covers", async () => {
   const { desktop, show } = await openOverlay();
   const minimize = page.getByRole("button", { name: "Minimize the chat" });
+  const pill = page.getByRole("button", { name: "Show the chat for Task a" });
   const press = async (isByPerson: boolean) => {
     desktop.requestAppAction.mockClear();
     await expect.element(card).toBeVisible();
@@ -43,6 +44,7 @@ test("a card that appears by itself takes no press that was meant for what it co
     expect(desktop.requestAppAction).toHaveBeenCalledTimes(isByPerson ? 1 : 0);
   };
   show("a", "pill");
+  await expect.element(pill).toBeVisible();
   show("a", "card");
   for (let count = 0; count < 5; count++) {
     await press(false);
@@ -52,7 +54,7 @@ test("a card that appears by itself takes no press that was meant for what it co
   await press(true);
 
   show("a", "pill");
-  await page.getByRole("button", { name: "Show the chat for Task a" }).click();
+  await pill.click();
   show("a", "card");
   await press(true);
 });

@@ -74,13 +74,16 @@ export function ChatOverlayApp() {
  * Restores the focus after the person has switched between pill and card. The view is hidden in between,
  * which moves the focus to the window; once the flag is set, whichever appears next takes it back.
  *
- * A card that appears by itself, with a question of the agent, covers what the person may be clicking.
+ * A pill that becomes a card by itself, for a question of the agent, covers what the person may be clicking.
  */
 function useSwitchOfKinds(kind: Overlay["kind"]) {
   const isPersonsSwitch = useRef(false);
+  const lastShown = useRef(kind);
   useLayoutEffect(() => {
     if (kind === null) return;
-    if (!isPersonsSwitch.current) return kind === "card" ? guardPageUntilPressed() : undefined;
+    const isOpened = kind === "card" && lastShown.current === "pill";
+    lastShown.current = kind;
+    if (!isPersonsSwitch.current) return isOpened ? guardPageUntilPressed() : undefined;
     isPersonsSwitch.current = false;
     const controls = document.querySelectorAll<HTMLElement>(
       kind === "card" ? "textarea" : "button",

@@ -88,15 +88,15 @@ async function settleInPause(
 /** Works on the canvases as they are now, which may be long after the request arrived. */
 function serve(request: CanvasHostRequest): unknown {
   const { agentId } = request;
-  const showsPage = () =>
-    entryOnScreen(canvases.get(), selectedAgentId.get(), agentId)?.kind === "page";
-  const wasPage = showsPage();
+  const shown = () => entryOnScreen(canvases.get(), selectedAgentId.get(), agentId)?.kind;
+  const before = shown();
   const served = serveCanvasRequest(canvases.get(), selectedAgentId.get(), request, {
     documentContext: announcedContext(agentId),
   });
   canvases.set(served.canvases);
-  // A page of the agent can have the person click at the very place where something else appears now.
-  if (wasPage && !showsPage()) guardPageUntilPressed();
+  // A page or script of the agent can have the person click at the very place where the chat appears now.
+  const now = shown();
+  if (before && before !== now && now !== "page") guardPageUntilPressed();
   return served.response;
 }
 

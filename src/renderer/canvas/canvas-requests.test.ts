@@ -41,7 +41,9 @@ test("the agent closes tabs until there are none", async () => {
     tabs: [{ id: second, shows: { kind: "document", docPath: "b.md" } }],
     activeTabId: second,
   });
+  expect(guardPageUntilPressed).not.toHaveBeenCalled();
   expect(await request({ op: "closeTab" })).toEqual({ closed: true, tabs: [] });
+  expect(guardPageUntilPressed).toHaveBeenCalledOnce();
   await expect(request({ op: "closeTab" })).rejects.toThrow(
     "this task's canvas has no tabs to close",
   );
