@@ -4,7 +4,10 @@
  * text doesn't tell, the answer is the one that leaves the text as it was written.
  */
 
-/** The commonest small words of each language. They tell it, open sentences, and are never cut short. */
+/**
+ * The commonest small words of each language, by which a text's language is recognised. A sentence may open
+ * with them, and none is an abbreviation.
+ */
 const SMALL_WORDS = {
   en: "the a an of to and is are by for with on at from this that it its be shall may any each either if in as or no not",
   de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am an auf bei er sie es wird werden nicht oder wenn in kein keine",

@@ -123,7 +123,7 @@ export const VIEWER_LEFT = {
 type ByteList = ArrayLike<number>;
 
 /** A passage of a text, what takes its place, and how often it stands there. */
-export interface TextReplacement {
+export interface PassageReplacement {
   from: string;
   to: string;
   count: number;
@@ -152,7 +152,7 @@ export interface LiveDocumentCalls {
    * Null: this document has to be changed in its file.
    */
   replaceText: {
-    params: { sessionId: string } & TextReplacement;
+    params: { sessionId: string } & PassageReplacement;
     result: boolean | null;
   };
   save: {

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { TextReplacement } from "@kyr/agent-protocol/live-document.ts";
+import type { PassageReplacement } from "@kyr/agent-protocol/live-document.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
@@ -121,7 +121,7 @@ test.each([
   async (name, args, changed) => {
     let shown = "one two";
     const { folder, use } = await start((method, params) => {
-      const { from, to, count } = params as TextReplacement;
+      const { from, to, count } = params as PassageReplacement;
       if (method === "liveDocument") return { ...OPEN, capabilities: ["current-bytes"] };
       if (method === "readBytes") return [...Buffer.from(shown)];
       if (method === "replaceText") {

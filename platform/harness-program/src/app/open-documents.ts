@@ -1,5 +1,5 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import type { LiveDocumentRecord, TextReplacement } from "@kyr/agent-protocol/live-document.ts";
+import type { LiveDocumentRecord, PassageReplacement } from "@kyr/agent-protocol/live-document.ts";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
 import { bytesOf } from "../documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
@@ -32,7 +32,7 @@ export class OpenDocuments {
    * version has to give way. Returns false, and does nothing, when they have changed the passage itself,
    * and null when no editor can make the change.
    */
-  async replaceText(path: string, replacement: TextReplacement): Promise<boolean | null> {
+  async replaceText(path: string, replacement: PassageReplacement): Promise<boolean | null> {
     const open = await this.find(path);
     if (!open || open.capabilities.includes("operate-in-place")) return null;
     const { sessionId } = open;

@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { readingOf } from "@kyr/agent-protocol/documents.ts";
-import type { TextReplacement } from "@kyr/agent-protocol/live-document.ts";
+import type { PassageReplacement } from "@kyr/agent-protocol/live-document.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
@@ -50,7 +50,7 @@ export function writeTools(
   async function change(
     { path }: FoundFile,
     { beginChange, signal }: Call,
-    changeOf: (existing: Buffer | null) => TextReplacement & { text: string },
+    changeOf: (existing: Buffer | null) => PassageReplacement & { text: string },
   ): Promise<void> {
     for (let tries = 1; ; tries++) {
       const pieces = openDocuments.read(path).then((bytes) => Array.fromAsync(bytes));

@@ -192,8 +192,8 @@ export class JobAgent {
     if (prompt) this.#show(prompt, { run });
     else this.#options.view.update({ run });
     this.#turn = this.#finish(work);
-    // When the disk is full, the next process goes on from what is saved. Without this line, the process
-    // would not end when someone waits for the turn.
+    // A turn that can't be saved, as on a full disk, ends the process by an unhandled rejection, and the next
+    // process goes on from what is saved. Whoever awaits the turn handles its own, so this one is nobody's.
     void this.#turn.then();
   }
 

@@ -1,4 +1,4 @@
-import type { TextReplacement } from "@kyr/agent-protocol/live-document.ts";
+import type { PassageReplacement } from "@kyr/agent-protocol/live-document.ts";
 import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerAttention, ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
@@ -15,7 +15,7 @@ export interface LiveOps {
    * Replaces a passage for another writer if it stands there as often as they think. Returns whether it
    * does; null when the file itself has to be changed.
    */
-  replaceText?(replacement: TextReplacement): boolean | null;
+  replaceText?(replacement: PassageReplacement): boolean | null;
   /** Records that the bytes of an export were written. Throws for a version never handed out. */
   markSaved(version: number): void;
   /** Notes that the content as it is now is in no file yet. */
