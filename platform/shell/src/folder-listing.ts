@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { basename, dirname, extname, join, parse, resolve } from "node:path";
 import { exists } from "@kyr/node-kit/files.ts";
 import { folderState } from "@kyr/node-kit/folder-state.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ListedEntry } from "./frame-page/entry-list.ts";
 import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 
@@ -22,11 +23,15 @@ export async function listFolder(path: string, patienceMs?: number): Promise<Lis
     const visible = (await readdir(folder, { withFileTypes: true })).filter(
       ({ name }) => !name.startsWith("."),
     );
-    const links = visible.filter((entry) => entry.isSymbolicLink()).length;
-    const linkPatienceMs = ENTRY_PATIENCE_MS + links * ANSWER_MS;
-    const listed = await Promise.all(
-      visible.map((entry) => entryOf(folder, entry, linkPatienceMs)),
+    const pathOf = ({ name }: Dirent) => join(folder, name);
+    const linkedFiles = await leadingToFiles(
+      visible.filter((entry) => entry.isSymbolicLink()).map(pathOf),
     );
+    const listed = visible.map((entry) => {
+      const path = pathOf(entry);
+      const isFolder = entry.isDirectory() || (entry.isSymbolicLink() && !linkedFiles.has(path));
+      return { name: entry.name, path, isFolder };
+    });
     const entries = listed.sort(
       (a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name),
     );
@@ -122,26 +127,37 @@ function isValidName(name: string): boolean {
   return name.trim() !== "" && basename(name) === name && name !== "..";
 }
 
-async function entryOf(
-  folder: string,
-  entry: Dirent,
-  linkPatienceMs: number,
-): Promise<ListedEntry> {
-  const path = join(folder, entry.name);
-  const isFolder =
-    entry.isDirectory() || (entry.isSymbolicLink() && (await mayBeFolder(path, linkPatienceMs)));
-  return { name: entry.name, path, isFolder };
-}
-
 /** How long a link or a usual place may take to answer. The whole list waits for it. */
 const ENTRY_PATIENCE_MS = 300;
 
-/** How much longer for each link that is asked for at once. Most take less than half of that. */
-const ANSWER_MS = 1;
+/** A usual place on a share that doesn't answer counts as a folder, and says so when it is opened. */
+async function mayBeFolder(path: string): Promise<boolean> {
+  return (await folderState(path, ENTRY_PATIENCE_MS)) !== "other";
+}
 
-/** A link to a share that doesn't answer counts as a folder, and says so when it is opened. */
-async function mayBeFolder(path: string, patienceMs = ENTRY_PATIENCE_MS): Promise<boolean> {
-  return (await folderState(path, patienceMs)) !== "other";
+/** How many links are looked at together. So the answers come steadily, however many links there are. */
+const LINKS_AT_ONCE = 64;
+
+/**
+ * Those of the links that lead to files. They are waited for as long as one after the other answers. The
+ * rest, which lead to shares that don't, count as folders, too.
+ */
+async function leadingToFiles(links: string[]): Promise<Set<string>> {
+  const files = new Set<string>();
+  const waiting = [...links];
+  let answers = 0;
+  const look = async () => {
+    for (let link = waiting.pop(); link; link = waiting.pop()) {
+      if ((await folderState(link)) === "other") files.add(link);
+      answers++;
+    }
+  };
+  const allLooks = Promise.all(Array.from({ length: LINKS_AT_ONCE }, look));
+  let before: number;
+  do before = answers;
+  while ((await valueWithin(allLooks, ENTRY_PATIENCE_MS)) === TIMED_OUT && answers > before);
+  waiting.length = 0;
+  return files;
 }
 
 function silentFolder(path: string): ListedFolder {
