@@ -1,7 +1,8 @@
 import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import { accessibilityViolations, renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
-import { expect, test } from "vitest";
+import { stopClock } from "@kyr/test-kit/stop-timers.ts";
+import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { ChatOverlayApp } from "./chat-overlay.tsx";
 
@@ -45,11 +46,13 @@ test("a card that appears by itself takes no press that was meant for what it co
   };
   show("a", "pill");
   await expect.element(pill).toBeVisible();
+  stopClock();
   show("a", "card");
   for (let count = 0; count < 5; count++) {
     await press(false);
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    vi.advanceTimersByTime(300);
   }
+  vi.useRealTimers();
   await expect.poll(() => document.body.ariaDisabled).toBeNull();
   await press(true);
 

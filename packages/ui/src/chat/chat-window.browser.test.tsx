@@ -1,5 +1,6 @@
 import type { ChatMessage, ChatPart, PendingUiRequest } from "@kyr/desktop-protocol/records.ts";
 import { editField, MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
+import { stopClock } from "@kyr/test-kit/stop-timers.ts";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createDrafts } from "../lib/draft.ts";
@@ -265,13 +266,15 @@ test("a half-typed answer is there again when its question comes back on screen"
 test("a question takes no press in the first second after it has appeared or moved", async () => {
   const request = { id: "c", method: "confirm", title: "Edit it?" } as const;
   const question = answer({ kind: "permission", request, resolved: false });
+  stopClock();
   const chat = await renderChat({ messages: [question] });
   const allow = button("Allow").element() as HTMLElement;
   // Clicks that go on, as in a game, mean nothing either.
   for (let count = 0; count < 8; count++) {
     allow.click();
-    await new Promise((resolve) => setTimeout(resolve, 200));
+    vi.advanceTimersByTime(200);
   }
+  vi.useRealTimers();
   expect(chat.onDecision).not.toHaveBeenCalled();
   await chat.field.hover();
   await button("Allow").click();
@@ -293,7 +296,9 @@ test("a question takes no press in the first second after it has appeared or mov
     cover.style = `position: fixed; z-index: 99; left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`;
     document.body.append(cover);
     if (cover === pageMenu) await new Promise((resolve) => (pageMenu.onload = resolve));
+    stopClock();
     await userEvent.dblClick(allow, { force: true });
+    vi.useRealTimers();
     expect(cover.hidden).toBe(true);
     expect(chat.onDecision).toHaveBeenCalledOnce();
   }
@@ -301,9 +306,11 @@ test("a question takes no press in the first second after it has appeared or mov
   // Nor is a click that follows at the pace of a game.
   await button("Allow").click({ trial: true });
   pageMenu.hidden = false;
+  stopClock();
   await userEvent.click(allow, { force: true });
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  vi.advanceTimersByTime(600);
   await userEvent.click(allow, { force: true });
+  vi.useRealTimers();
   expect(chat.onDecision).toHaveBeenCalledOnce();
 
   // Whoever comes over from a page answers at once.
