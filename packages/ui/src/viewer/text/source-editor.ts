@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { history, historyKeymap, standardKeymap } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { syntaxHighlighting } from "@codemirror/language";
 import {
@@ -173,7 +173,8 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     drawSelection(),
     caretAtRowEnd,
     EditorView.lineWrapping,
-    keymap.of([...defaultKeymap, ...historyKeymap]),
+    // Those of every text field. The default ones also delete, move and comment out lines.
+    keymap.of([...standardKeymap, ...historyKeymap]),
     options.language === "markdown" ? highlightedMarkdown(options.text) : [],
     citationField,
     editorTheme,

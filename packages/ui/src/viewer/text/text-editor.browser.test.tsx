@@ -101,6 +101,19 @@ test("the caret stays at the end of a wrapped row, after the End key and after a
   expect(await caretRowStart()).toBe(0);
 });
 
+test("no key deletes, moves, indents or comments out whole lines", async () => {
+  const { onEdited } = await open("a.md", "one\n\ntwo\n\nthree");
+  await type("{Control>}{Home}{/Control}{ArrowDown}{ArrowDown}");
+  const presses = [
+    "{Control>}{Shift>}k{/Shift}{/Control}",
+    "{Alt>}{ArrowUp}{ArrowDown}{/Alt}",
+    "{Alt>}{Shift>}{ArrowUp}{ArrowDown}A{/Shift}{/Alt}",
+    "{Control>}/]{/Control}",
+  ];
+  for (const keys of presses) await userEvent.keyboard(keys);
+  expect(onEdited).not.toHaveBeenCalled();
+});
+
 test("mixed line endings stay until the first edit", async () => {
   const { exported } = await open("a.txt", "a\r\nb\nc\r\n");
   await expect.element(page.getByText(/^Mixed line endings/)).toBeVisible();
