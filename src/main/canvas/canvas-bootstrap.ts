@@ -79,11 +79,10 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   for (const type of ["input", "change"]) {
     addEventListener(type, (event) => event.isTrusted && fields.report(event.target), true);
   }
-  // Comes after the page's own listeners, which may keep the form as it is, and before it is emptied.
+  // Comes after the page's own listeners, which may keep the form as it is.
   addEventListener("reset", ({ defaultPrevented, target }) => {
-    if (defaultPrevented) return;
-    submissions.noteReset(target);
-    fields.forget(target);
+    // What is being sent is kept until the agent has it.
+    if (!defaultPrevented && !submissions.isBeingSent(target!)) fields.forget(target);
   });
   document.addEventListener("submit", submissions.handleSubmit);
   document.addEventListener("click", (event) => {

@@ -75,37 +75,43 @@ test("buttons, forms and citation links answer, also when the page replaces buil
   expect(marked).toEqual(["Both", "Menu", "Late"]);
 });
 
-test("a form is sent as the person filled it in, whatever the page's own listener does to it", async () => {
-  const form = (name: string, work: string) =>
-    `<form data-kyr-send="${name}" data-kyr-mode="run" onsubmit="${work}">
-      <input name="dish" value="soup"><input name="size"><input type="hidden" name="sum" value="0">
-      <button name="by" value="hand">${name}</button></form>`;
-  const frame = await show(
-    form("keep", "this.sum.value = 7") +
-      form("reset", "this.sum.value = 7; this.reset()") +
-      form("clear", "this.sum.value = 7; this.dish.value = this.size.value = ''") +
-      form("thank", "this.innerHTML = 'Thank you'"),
+test("a form is sent as it stood, and the page's own listener can only fill in empty fields", async () => {
+  const listeners = {
+    "fills in": "",
+    resets: "this.reset()",
+    empties: "this.dish.value = this.size.value = ''",
+    "asks on": `this.dataset.kyrSend = this.dish.value = this.size.value = 'next';
+      this.round.value = 2; this.tea.checked = true`,
+    "draws anew": `this.innerHTML = this.innerHTML + '<input name=cups type=range>'`,
+  };
+  const forms = Object.entries(listeners).map(
+    ([name, work]) => `<form data-kyr-send="${name}" data-kyr-mode="run"
+      onsubmit="this.sum.value = 7; ${work}">
+      <input name="dish" value="soup"><input name="guest" value="Anna"><input name="size">
+      <input type="checkbox" name="tea" checked>
+      <input type="hidden" name="sum"><input type="hidden" name="round" value="1">
+      <button name="by" value="hand">${name}</button></form>`,
   );
-  const names = ["keep", "reset", "clear", "thank"];
-  for (const name of names) {
-    for (const field of ["dish", "size"]) {
-      await frame
-        .locator(`[data-kyr-send=${name}] [name=${field}]`)
-        .evaluate(
-          (input: HTMLInputElement, text) => Object.assign(input, { value: text }),
-          `my ${field}`,
-        );
-    }
-    await frame.getByText(name, { exact: true }).click();
+  const frame = await show(forms.join(""));
+  // A page gets the keyboard only by a click.
+  await frame.locator("[name=dish]").first().click();
+  for (const name of Object.keys(listeners)) {
+    const form = frame.locator(`[data-kyr-send="${name}"]`);
+    await form.locator("[name=dish]").fill("my dish");
+    await form.locator("[name=guest]").fill("");
+    await form.locator("[name=size]").fill("big");
+    await form.locator("[name=tea]").uncheck();
+    await form.locator("button").click();
   }
-  const payload = { dish: "my dish", size: "my size", by: "hand" };
-  await expectMessages(
-    names.flatMap((trigger) => ({
-      type: "canvas:submit",
-      trigger,
-      payload: { ...payload, sum: trigger === "thank" ? "0" : "7" },
-    })),
-  );
+  const payload = { dish: "my dish", guest: "", size: "big", sum: "7", round: "1", by: "hand" };
+  const sent = async () => {
+    const submissions = (await messages()).filter(({ type }) => type === "canvas:submit");
+    return submissions.map((message) => ({ ...message, pageId: "" }));
+  };
+  const message = { type: "canvas:submit", pageId: "", mode: "run", payload };
+  await expect
+    .poll(sent)
+    .toEqual(Object.keys(listeners).map((name) => ({ ...message, trigger: name, form: name })));
 });
 
 test("what can't be sent is reported, never cut or dropped", async () => {

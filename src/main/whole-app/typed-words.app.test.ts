@@ -115,6 +115,9 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     <button id="next">Next</button>
     <input id="wish"> <input id="cups" type="number"> <button id="tell">Tell</button>
     <p id="tables"></p> <button id="add">Add</button>
+    <form data-kyr-send="ask" data-kyr-mode="run" onsubmit="this.reset()">
+      <input name="topic" value="Rent"><input name="detail"><button>Ask</button>
+    </form>
     <script type="text/plain" data-kyr-document="notes.md"></script>
     <script>
       tell.onclick = () => {
@@ -267,4 +270,9 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await frame().getByText("Tell").click();
   await expect.poll(() => wish.inputValue()).toBe("More tea");
   expect(await cups.inputValue()).toBe("3");
+  const question = () => Promise.all(["topic", "detail"].map((name) => answer(name).inputValue()));
+  await answer("topic").fill("");
+  await answer("detail").fill("Since when?");
+  await frame().getByText("Ask").click();
+  await expect.poll(question).toEqual(["", "Since when?"]);
 });

@@ -6,8 +6,15 @@ interface Submission {
   payload?: unknown;
 }
 
-/** The values of a form's fields by their names. */
-type FormFields = Map<string, FormDataEntryValue[]>;
+/** A form as it stood when the person sent it. */
+interface SentForm {
+  event: SubmitEvent;
+  send: (payload: unknown) => void;
+  /** The values by the names of their fields. */
+  answers: Map<string, FormDataEntryValue[]>;
+  /** The text fields without a text, not even one that the page had put there. */
+  empty: (HTMLInputElement | HTMLTextAreaElement)[];
+}
 
 /**
  * Runs in canvas pages as source text. Turns triggers, forms and `kyrCanvas.send` into messages for
@@ -23,10 +30,7 @@ export function createSubmissions(context: BootstrapContext) {
   const { modes, maxTriggerLength, maxPayloadBytes } = settings;
 
   let isPaused = false;
-  /** What a form held when the person sent it. Then the page's own listeners run, and may empty it. */
-  const submitted = new FormMap<EventTarget, FormFields>();
-  /** What it held when one of them has reset it. */
-  const beforeReset = new FormMap<EventTarget, FormFields>();
+  const sentForms = new FormMap<EventTarget, SentForm>();
 
   function refuse(reason: string): undefined {
     reportError(`canvas submission refused: ${reason}`);
@@ -71,20 +75,29 @@ export function createSubmissions(context: BootstrapContext) {
     );
   }
 
-  function fieldsOf(form: HTMLFormElement, submitter?: HTMLElement | null): FormFields {
-    const fields: FormFields = new FieldMap();
+  function answersIn(form: HTMLFormElement, submitter: HTMLElement | null): SentForm["answers"] {
+    const answers: SentForm["answers"] = new FieldMap();
     for (const [name, value] of new FormData(form, submitter)) {
-      const others = fields.get(name);
+      const others = answers.get(name);
       if (others) others.push(value);
-      else fields.set(name, [value]);
+      else answers.set(name, [value]);
     }
-    return fields;
+    return answers;
   }
 
-  function sendFrom(element: Element, payload: unknown): void {
+  function emptyFieldsOf(form: HTMLFormElement): SentForm["empty"] {
+    const fields = document.querySelectorAll<SentForm["empty"][number]>("input, textarea");
+    return [...fields].filter(
+      (field) => field.form === form && field.value === "" && field.defaultValue === "",
+    );
+  }
+
+  /** Returns what sends a payload for the trigger that the element is now. */
+  function senderOf(element: Element): SentForm["send"] {
     const trigger = element.getAttribute("data-kyr-send");
     const mode = element.getAttribute("data-kyr-mode");
-    send({ trigger, mode, payload }, formNames().get(element));
+    const form = formNames().get(element);
+    return (payload) => send({ trigger, mode, payload }, form);
   }
 
   return {
@@ -107,25 +120,31 @@ export function createSubmissions(context: BootstrapContext) {
       const method = submitter?.getAttribute("formmethod") ?? form.getAttribute("method");
       const isAnswer = form.hasAttribute("data-kyr-send");
       if (method?.toLowerCase() !== "dialog" || isAnswer) event.preventDefault();
-      submitted.delete(form);
-      beforeReset.delete(form);
-      if (isAnswer) submitted.set(form, fieldsOf(form, submitter));
+      if (!isAnswer) return;
+      sentForms.set(form, {
+        event,
+        send: senderOf(form),
+        answers: answersIn(form, submitter),
+        empty: emptyFieldsOf(form),
+      });
     },
 
-    noteReset(form: EventTarget | null): void {
-      if (form instanceof HTMLFormElement) beforeReset.set(form, fieldsOf(form));
+    /** Whether the page's listeners are just being told that the person has sent the form. */
+    isBeingSent(form: EventTarget): boolean {
+      return !!sentForms.get(form)?.event.eventPhase;
     },
 
-    /** Comes after the page's own listeners, which may have filled in more. */
-    handleSubmit({ target: form }: Event): void {
-      const fields = form && submitted.get(form);
-      if (!fields || !(form instanceof HTMLFormElement)) return;
-      for (const [name, values] of beforeReset.get(form) ?? fieldsOf(form)) {
-        const isEmptied = values.length < (fields.get(name)?.length ?? 0) || !values.some(Boolean);
-        if (!isEmptied || !fields.has(name)) fields.set(name, values);
+    /** Comes after the page's own listeners. They can only fill in fields that were empty. */
+    handleSubmit(event: SubmitEvent): void {
+      const sent = sentForms.get(event.target!);
+      if (sent?.event !== event) return;
+      const { answers, empty } = sent;
+      for (const { name, value } of empty) {
+        const [answer, ...others] = answers.get(name) ?? [];
+        if (answer === "" && others.length === 0) answers.set(name, [value]);
       }
       const payload = new FieldMap<string, string | string[]>();
-      for (const [name, values] of fields) {
+      for (const [name, values] of answers) {
         const texts = values.filter((value) => typeof value === "string");
         if (texts.length < values.length) {
           refuse(`field "${name}" is a file, which a canvas submission cannot carry`);
@@ -133,7 +152,7 @@ export function createSubmissions(context: BootstrapContext) {
         }
         payload.set(name, texts.length === 1 ? texts[0]! : texts);
       }
-      sendFrom(form, fromEntries(payload));
+      sent.send(fromEntries(payload));
     },
 
     /**
@@ -152,7 +171,7 @@ export function createSubmissions(context: BootstrapContext) {
         refuse(`data-kyr-payload is not valid JSON (${textOf(error)})`);
         return true;
       }
-      sendFrom(trigger, payload);
+      senderOf(trigger)(payload);
       return true;
     },
   };
