@@ -84,7 +84,7 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
     // What is being sent is kept until the agent has it.
     if (!defaultPrevented && !submissions.isBeingSent(target!)) fields.forget(target);
   });
-  document.addEventListener("submit", submissions.handleSubmit);
+  addEventListener("submit", submissions.handleSubmit);
   document.addEventListener("click", (event) => {
     if (!(event.target instanceof Element)) return;
     if (!submissions.handleClick(event, event.target)) citations.handleClick(event, event.target);

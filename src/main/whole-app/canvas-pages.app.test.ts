@@ -78,6 +78,7 @@ test("buttons, forms and citation links answer, also when the page replaces buil
 test("a form is sent as it stood, and the page's own listener can only fill in empty fields", async () => {
   const listeners = {
     "fills in": "",
+    "has the document fill in": "this.sum.value = ''",
     resets: "this.reset()",
     empties: "this.dish.value = this.size.value = ''",
     "asks on": `this.dataset.kyrSend = this.dish.value = this.size.value = 'next';
@@ -92,7 +93,9 @@ test("a form is sent as it stood, and the page's own listener can only fill in e
       <input type="hidden" name="sum"><input type="hidden" name="round" value="1">
       <button name="by" value="hand">${name}</button></form>`,
   );
-  const frame = await show(forms.join(""));
+  const frame = await show(`${forms.join("")}<script>
+    document.addEventListener("submit", ({ target }) => { target.sum.value ||= 7; });
+  </script>`);
   // A page gets the keyboard only by a click.
   await frame.locator("[name=dish]").first().click();
   for (const name of Object.keys(listeners)) {
@@ -112,6 +115,40 @@ test("a form is sent as it stood, and the page's own listener can only fill in e
   await expect
     .poll(sent)
     .toEqual(Object.keys(listeners).map((name) => ({ ...message, trigger: name, form: name })));
+});
+
+test("an answer that comes back joins what has been typed since, also when the page redraws its field", async () => {
+  const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run"></form><script>
+    const [form] = document.forms;
+    const draw = (text) => {
+      form.innerHTML = '<input name="topic" value="' + text + '"><button>Ask</button>';
+      const [field] = form;
+      field.oninput = () => draw(field.value);
+      field.focus();
+      field.setSelectionRange(99, 99);
+    };
+    form.onsubmit = () => draw("");
+    draw("");
+  </script>`);
+  const reply = (text: string) =>
+    app.page.evaluate(
+      (fields) => frames[0]!.postMessage({ type: "canvas:fill", fields }, "*"),
+      fieldsWith(text),
+    );
+  const fieldsWith = (text: string) => ({ '["ask","topic"] 0': text });
+  const topic = frame.locator("[name=topic]");
+  const type = async (text: string) => {
+    await topic.click();
+    await app.window.keyboard.type(text);
+    const report = { type: "canvas:fields", fields: fieldsWith(text) };
+    await expect.poll(messages).toContainEqual(expect.objectContaining(report));
+  };
+  await reply("");
+  await type("Rent");
+  await frame.getByText("Ask").click();
+  await type("Heating");
+  await reply("Rent");
+  await expect.poll(() => topic.inputValue()).toBe("Rent Heating");
 });
 
 test("what can't be sent is reported, never cut or dropped", async () => {

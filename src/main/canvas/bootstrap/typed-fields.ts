@@ -55,8 +55,8 @@ export function createTypedFields(
 
   function fill(key: string, control: Control, value: string): void {
     const present = textOf(control);
-    const isFilledIn =
-      present !== "" && "defaultValue" in control && present !== control.defaultValue;
+    const isPagesOwn = "defaultValue" in control && present === control.defaultValue;
+    const isFilledIn = present !== "" && (present === typed.get(key) || !isPagesOwn);
     // The person has begun anew while the page was loading, or while this was being sent.
     if (/^text/.test(control.type) && typed.has(key) && isFilledIn) {
       if (!present.includes(value.trim())) control.value = `${value} ${present}`;
