@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { guardFromStrayPresses } from "@kyr/node-kit/press-guard.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
+import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -285,6 +286,7 @@ test("scripts in a view offer one download for each click in it, and what the pe
   await view.page.runScript(`onclick = (event) => { if (event.target === field) ${offer} }; 0`);
   expect(await dialog.count()).toBe(0);
   const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
+  const clock = await stopPageClock((script) => driver.page.evaluate(script));
   await frame.locator("#field").click();
   await dialog.waitFor();
   // A double click on a file in the list saves beside it.
@@ -293,13 +295,14 @@ test("scripts in a view offer one download for each click in it, and what the pe
   await keyboard.type("\tas agreed\n\n", { delay: 50 });
   const { x, y, width, height } = (await save.boundingBox())!;
   // The person goes on clicking at one place for longer than a second.
-  for (let count = 0; count < 8; count++) {
+  for (let count = 0; count < 3; count++) {
+    await clock.advance(900);
     await mouse.click(x + width / 2, y + height / 2);
-    await new Promise((resolve) => setTimeout(resolve, 200));
   }
   expect(await dialog.getByRole("textbox", { name: "Name" }).inputValue()).toBe("a.sh");
   expect(existsSync(saved)).toBe(false);
   rmSync(present);
+  await clock.goOn();
   await save.click({ trial: true });
   await keyboard.press("Escape");
   await expect.poll(() => dialog.count()).toBe(0);
@@ -332,9 +335,11 @@ test("what a dialog or menu has covered takes no press that was meant for that",
   await expect.poll(() => window.page.runScript("changes.splice(0).at(-1)")).toBeNull();
   const save = dialogs.getByRole("button", { name: "Save", includeHidden: true });
   const { x, y, width, height } = (await save.boundingBox())!;
+  const clock = await stopPageClock((script) => driver.page.evaluate(script));
   await keyboard.press("Escape");
   await expect.poll(() => driver.page.locator("dialog").count()).toBe(1);
   await mouse.click(x + width / 2, y + height / 2);
+  await clock.goOn();
   await save.click({ trial: true });
   expect(existsSync(saved)).toBe(false);
   expect(await window.page.runScript("changes")).toContain("true");
@@ -344,10 +349,12 @@ test("what a dialog or menu has covered takes no press that was meant for that",
   // A menu covers the question, too, until it is clicked.
   await window.page.runScript("globalThis.clicks = 0; composer.onclick = () => { clicks++ }; 0");
   await expect.poll(() => window.page.runScript("composer.ariaDisabled")).toBeNull();
+  const questionClock = await stopPageClock((script) => window.page.runScript(script));
   await driver.page.getByRole("menuitem", { name: "File" }).click();
-  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await questionClock.advance(1000);
   await driver.page.getByRole("menuitem", { name: "Save" }).dblclick({ delay: 50 });
   expect(await window.page.runScript("clicks")).toBe(0);
+  await questionClock.goOn();
   await expect.poll(() => window.page.runScript("composer.ariaDisabled")).toBeNull();
   await composer.click();
   expect(await window.page.runScript("clicks")).toBe(1);
@@ -366,10 +373,12 @@ test("a page that asks for a file gets the one that the person chooses, not what
     onclick = () => { for (let i = 0; i < 5; i++) input.click(); };
     0;
   }`);
+  const clock = await stopPageClock((script) => driver.page.evaluate(script));
   await field.click();
   await dialog.waitFor();
   await keyboard.type("\t\t\t\n\n", { delay: 50 });
   expect(await dialog.count()).toBe(1);
+  await clock.goOn();
   await keyboard.press("Escape");
   await expect.poll(() => canvas.runScript("heard")).toEqual(["cancelled"]);
   await field.click();

@@ -24,3 +24,16 @@ function stop(toFake: ("setTimeout" | "clearTimeout" | "performance")[]): void {
     vi.useRealTimers();
   });
 }
+
+/** Stops `performance.now()` in a page of the running app, given what runs scripts there. */
+export async function stopPageClock(runScript: (script: string) => Promise<unknown>) {
+  await runScript(`{
+    globalThis.stoppedAt = Math.ceil(performance.now());
+    performance.now = () => stoppedAt;
+    0;
+  }`);
+  return {
+    advance: (ms: number) => runScript(`stoppedAt += ${ms}`),
+    goOn: () => runScript("delete performance.now"),
+  };
+}

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { PDFDocument } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import type { Route } from "playwright-core";
 import { expect, test } from "vitest";
 import { runTurn } from "../testing/agent-turns.ts";
@@ -320,10 +321,15 @@ test("clicks in an agent's page choose nothing of what the agent shows in its pl
   while (!answer) await click();
   expect(answer).toMatchObject({ ok: false, result: expect.stringContaining("is typing") });
 
+  const clock = await stopPageClock((script) => page.evaluate(script));
   const address = "https://game.example/?secret";
   await person.ask(`say [${"Well done ".repeat(400)}](${address})\ncall close_tab {}`);
   await frame.waitFor({ state: "detached" });
-  for (let count = 0; count < 5; count++) await click();
+  for (let count = 0; count < 5; count++) {
+    await clock.advance(900);
+    await click();
+  }
+  await clock.goOn();
   await expect.poll(() => page.evaluate(() => document.body.ariaDisabled)).toBeNull();
   await click();
   expect(await person.opened.next()).toBe(address);

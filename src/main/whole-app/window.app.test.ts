@@ -6,6 +6,7 @@ import { createDesktopShell } from "@kyr/shell/create-desktop-shell.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
+import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { appFilesAround } from "../app/app-files.ts";
@@ -272,8 +273,10 @@ test("native dialogs are answered with the keys alone, and with the mouse", asyn
 
   const ask = () => askAboutUnsavedChanges("contracts/Lease.docx");
   // The first keys may be meant for the text that the person is writing.
+  const clock = await stopPageClock((script) => driver.window.evaluate(script));
   const typeOn = async () => {
     await press("Tab", "Enter", "Space");
+    await clock.goOn();
     await pressLater("Enter", "Tab", "Tab", "Enter");
   };
   expect(await answering(ask(), typeOn)).toBe("discard");

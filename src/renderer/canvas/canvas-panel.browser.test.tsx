@@ -92,6 +92,7 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
   const { desktop, isCovered } = await showPanel(["b.pdf"]);
   await expect.poll(loadedDocument).toBeDefined();
   const disk = "1".repeat(64);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now());
   desktop.emit({ type: "document-conflict", agentId: JOB, docPath: "b.pdf", disk });
   await expect.element(page.getByRole("alertdialog")).toHaveFocus();
   await userEvent.keyboard("{Enter}{Escape} still typing{Tab}on {Enter}");
@@ -101,6 +102,7 @@ test("the conflict dialog covers the viewer and takes nothing but an answer", as
     .toMatchTextContent("b.pdf changed on disk");
   expect(isCovered()).toBe(true);
   // Each of these presses came too early, and began the quiet second anew.
+  clock.mockRestore();
   await expect.element(page.getByRole("alertdialog")).not.toHaveAttribute("aria-disabled");
   await userEvent.keyboard("{Tab}{Tab}{Enter}");
   await expect.poll(() => desktop.saveOpenDocument.mock.calls).toEqual([[{ overwrite: disk }]]);
