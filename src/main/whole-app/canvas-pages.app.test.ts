@@ -117,6 +117,19 @@ test("a form is sent as it stood, and the page's own listener can only fill in e
     .toEqual(Object.keys(listeners).map((name) => ({ ...message, trigger: name, form: name })));
 });
 
+test("a listener fills in a field anew when the form is sent again", async () => {
+  const frame = await show(`<form data-kyr-send="note" data-kyr-mode="run"
+    onsubmit="this.text.value = this.firstChild.innerText"><div contenteditable></div>
+    <input type="hidden" name="text"><button>Send</button></form>`);
+  for (const word of ["One", " two"]) {
+    await frame.locator("div").click();
+    await app.window.keyboard.press("End");
+    await app.window.keyboard.type(word);
+    await frame.getByText("Send").click();
+  }
+  await expectMessages([{ payload: { text: "One" } }, { payload: { text: "One two" } }]);
+});
+
 test("an answer that comes back joins what has been typed since, also when the page redraws its field", async () => {
   const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run"></form><script>
     const [form] = document.forms;

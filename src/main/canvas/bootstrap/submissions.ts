@@ -12,8 +12,8 @@ interface SentForm {
   send: (payload: unknown) => void;
   /** The values by the names of their fields. */
   answers: Map<string, FormDataEntryValue[]>;
-  /** The text fields without a text, not even one that the page had put there. */
-  empty: (HTMLInputElement | HTMLTextAreaElement)[];
+  /** The text fields in which nothing stood, or what listeners had filled in the last time, with that. */
+  empty: Map<HTMLInputElement | HTMLTextAreaElement, string>;
 }
 
 /**
@@ -31,6 +31,8 @@ export function createSubmissions(context: BootstrapContext) {
 
   let isPaused = false;
   const sentForms = new FormMap<EventTarget, SentForm>();
+  /** What listeners have filled in. They may do so again when the form is sent once more. */
+  const filledIn = new FormMap<Element, string>();
 
   function refuse(reason: string): undefined {
     reportError(`canvas submission refused: ${reason}`);
@@ -86,10 +88,13 @@ export function createSubmissions(context: BootstrapContext) {
   }
 
   function emptyFieldsOf(form: HTMLFormElement): SentForm["empty"] {
-    const fields = document.querySelectorAll<SentForm["empty"][number]>("input, textarea");
-    return [...fields].filter(
-      (field) => field.form === form && field.value === "" && field.defaultValue === "",
-    );
+    const empty: SentForm["empty"] = new FieldMap();
+    for (const field of document.querySelectorAll<HTMLInputElement>("input, textarea")) {
+      const { value, defaultValue } = field;
+      const isEmpty = (value === "" && defaultValue === "") || filledIn.get(field) === value;
+      if (field.form === form && isEmpty) empty.set(field, value);
+    }
+    return empty;
   }
 
   /** Returns what sends a payload for the trigger that the element is now. */
@@ -134,14 +139,17 @@ export function createSubmissions(context: BootstrapContext) {
       return !!sentForms.get(form)?.event.eventPhase;
     },
 
-    /** Comes after the page's own listeners. They can only fill in fields that were empty. */
+    /** Comes after the page's own listeners. They can only fill in fields that nobody else has. */
     handleSubmit(event: SubmitEvent): void {
       const sent = sentForms.get(event.target!);
       if (sent?.event !== event) return;
       const { answers, empty } = sent;
-      for (const { name, value } of empty) {
+      for (const [field, before] of empty) {
+        const { name, value } = field;
         const [answer, ...others] = answers.get(name) ?? [];
-        if (answer === "" && others.length === 0) answers.set(name, [value]);
+        if (answer !== before || others.length > 0) continue;
+        answers.set(name, [value]);
+        if (value !== "") filledIn.set(field, value);
       }
       const payload = new FieldMap<string, string | string[]>();
       for (const [name, values] of answers) {
