@@ -11,11 +11,17 @@ import {
   plainTextOf,
   type TextRange,
 } from "../model/pieces.ts";
-import { markPropertiesOf, switchOf } from "../model/properties.ts";
-import { child, element, elementsOf, without, type XmlElement } from "../xml/tree.ts";
+import { markPropertiesOf, switchOf, updateProperties } from "../model/properties.ts";
+import { cached, child, element, elementsOf, without, type XmlElement } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { showsPlaceholder } from "./enclosures.ts";
-import { HIDING_PROPERTIES, hasOwnMark, untrackedProperties, withMarkLike } from "./formatting.ts";
+import {
+  HIDING_PROPERTIES,
+  hasOwnMark,
+  type PropertiesChange,
+  untrackedProperties,
+  withMarkLike,
+} from "./formatting.ts";
 import { type Content, contentOfText, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 import {
   commonWrappers,
@@ -41,6 +47,11 @@ export interface InsertionPoint {
   readonly joinsFields?: boolean;
 }
 
+/** New content, and how its formatting differs from that of the text that it attaches to. */
+export interface FormattedContent extends Content {
+  readonly change?: PropertiesChange | undefined;
+}
+
 /** Whether an element only marks a position, and so is kept when the text around it is deleted. */
 export function isMarker(candidate: XmlElement): boolean {
   return isRangeMarker(candidate) || COMMENT_MARKERS.has(candidate.name);
@@ -53,7 +64,7 @@ export function isMarker(candidate: XmlElement): boolean {
 export function insertContent(
   paragraph: XmlElement,
   { offset, side, joinsFields = false }: InsertionPoint,
-  content: readonly Content[],
+  content: readonly FormattedContent[],
   editing: Editing,
 ): Edited {
   const leaves = leavesCutAt(paragraph, offset);
@@ -88,15 +99,15 @@ export function insertText(
   return insertContent(paragraph, at, contentOfText(text), editing);
 }
 
-/** Replaces a range by text that looks like its start. The returned range is that of the new text. */
-export function replaceRange(
+/** Replaces a range by content that looks like its start. The returned range is that of the new content. */
+export function replaceContent(
   paragraph: XmlElement,
   range: TextRange,
-  text: string,
+  content: readonly FormattedContent[],
   editing: Editing,
 ): Edited {
   if (range.begin === range.end)
-    return insertText(paragraph, { offset: range.end, side: "after" }, text, editing);
+    return insertContent(paragraph, { offset: range.end, side: "after" }, content, editing);
   const leaves = leavesCutAt(paragraph, range.begin, range.end);
   const first = slotAt(leaves, range.begin, "before", true).index;
   const replaced = leaves.slice(first, slotAt(leaves, range.end, "after", true).index);
@@ -107,11 +118,21 @@ export function replaceRange(
     source: replaced.find((leaf) => isTextual(leaf) && !deletionOf(leaf)) ?? replaced[0],
     staysHidden: replaced.filter(hasWidth).every(isHidden),
   };
-  const inserted = insertAt(paragraph, leaves, place, contentOfText(text), editing);
+  const inserted = insertAt(paragraph, leaves, place, content, editing);
   const deleted = deleteRange(inserted.paragraph, range, editing);
   const removed = range.end - deleted.range.end;
   const { begin, end } = inserted.range;
   return { paragraph: deleted.paragraph, range: { begin: begin - removed, end: end - removed } };
+}
+
+/** Replaces a range by text; see `replaceContent`. */
+export function replaceRange(
+  paragraph: XmlElement,
+  range: TextRange,
+  text: string,
+  editing: Editing,
+): Edited {
+  return replaceContent(paragraph, range, contentOfText(text), editing);
 }
 
 /**
@@ -172,7 +193,7 @@ function insertAt(
   paragraph: XmlElement,
   leaves: readonly Leaf[],
   { slot, joined, source, staysHidden }: Place,
-  content: readonly Content[],
+  content: readonly FormattedContent[],
   editing: Editing,
 ): Edited {
   let { index } = slot;
@@ -201,7 +222,12 @@ function insertAt(
   const run =
     sharedRun(leaves, index, wrappers, properties) ??
     element("w:r", undefined, properties ? [properties] : []);
-  const added = content.map((each) => ({ ...each, run, wrappers }));
+  const formatted = cached((change: PropertiesChange) => updateProperties(run, "w:rPr", change));
+  const added = content.map(({ change, ...each }) => ({
+    ...each,
+    run: change ? formatted(change) : run,
+    wrappers,
+  }));
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const edited = withLeaves(paragraph, leaves.toSpliced(index, 0, ...added), editing);
   return { paragraph: edited, range: { begin, end: begin + length } };

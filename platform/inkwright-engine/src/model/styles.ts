@@ -34,8 +34,13 @@ export function styleSheetOf(state: PackageState): StyleSheet {
 
 /** The id in a paragraph's `w:pStyle`. */
 export function styleIdOf(paragraph: XmlElement): string | undefined {
-  return propertyValue(child(paragraph, "w:pPr"), "w:pStyle");
+  return styleNamedIn(paragraph) || undefined;
 }
+
+/** Every piece of a paragraph's text asks for it. */
+const styleNamedIn = cached(
+  (paragraph: XmlElement): string => propertyValue(child(paragraph, "w:pPr"), "w:pStyle") ?? "",
+);
 
 /** The `w:pPr` elements that apply to a paragraph, the strongest first. */
 export function paragraphLayersOf(styles: StyleSheet, paragraph: XmlElement): XmlElement[] {

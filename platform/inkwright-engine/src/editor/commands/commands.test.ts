@@ -198,6 +198,37 @@ test.each<[string, (session: Session, key: number) => unknown, string]>([
   },
 );
 
+test.each([
+  ["into a form field", 4, 4, "To [Aone/two!nn] here"],
+  ["over words of a form field", 4, 6, "To [Aone/two!] here"],
+  ["over all text of a form field", 3, 6, "To [one/two!] here"],
+  ["before a form field", 3, 3, "To one|two![Ann] here"],
+  ["behind a form field", 7, 7, "To [Ann] one|two!here"],
+])("lines pasted %s keep the words around them in order", async (_, begin, end, expected) => {
+  const field = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
+  for (const mode of ["edit", "review"] as const) {
+    const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", field, " here"])));
+    const { key } = at("Ann", 0);
+    session.setMode(mode);
+    session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
+    session.run(pasteLines([[{ text: "one", bold: true }], [{ text: "two" }]]));
+    session.run(typeText("!"));
+    await decideAll(document, "accept");
+    const markup = await markupOf(document);
+    expect(markup).toMatch(/<b\/><bCs\/><\/rPr><t>one/);
+    const signs = { "<br/>": "/", "</p>": "|", "<sdt>": "[", "</sdt>": "]" };
+    const text = markup.replace(/<.*?>/g, (tag) => signs[tag as keyof typeof signs] ?? "");
+    expect(text).toBe(`${expected}|`);
+  }
+});
+
+test("lines pasted at the end of a paragraph look like its text", async () => {
+  const { document, session, at } = await sessionOn(docxOf(paragraph(run("Arial", ARIAL))));
+  session.select(caretAt(at("Arial", 0).key, 5));
+  session.run(pasteLines([[], [{ text: "one" }], [{ text: "two" }]]));
+  expect((await markupOf(document)).match(/28"\/><\/rPr><t>(one|two)</g)).toHaveLength(2);
+});
+
 const ARIAL = '<w:rFonts w:ascii="Arial"/><w:sz w:val="28"/>';
 
 test.each<[string, (session: Session) => unknown]>([

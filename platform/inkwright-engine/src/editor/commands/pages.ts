@@ -30,7 +30,7 @@ export function isInBodyText({ state, selection }: Snapshot): boolean {
 
 /** Inserts a hard page break. */
 export const breakPage: Command = (snapshot, editing) =>
-  typeContent({ element: element("w:br", { "w:type": "page" }), type: "page-break", text: "\n" })(
+  typeContent([{ element: element("w:br", { "w:type": "page" }), type: "page-break", text: "\n" }])(
     snapshot,
     editing,
   );
@@ -88,7 +88,7 @@ export function insertPicture(bytes: Uint8Array, points?: number): Command {
       (width - left - right) / 20,
       points,
     );
-    return typeContent(content)({ ...snapshot, state }, editing);
+    return typeContent([content])({ ...snapshot, state }, editing);
   };
 }
 

@@ -11,10 +11,11 @@ import {
   withMissing,
   withValue,
 } from "../../edits/formatting.ts";
-import type { Content } from "../../edits/leaves.ts";
+import { contentOfText } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
-import { type Edited, insertContent, insertText, replaceRange } from "../../edits/text.ts";
+import { isControl } from "../../edits/slots.ts";
+import { type Edited, type FormattedContent, replaceContent } from "../../edits/text.ts";
 import type { Span } from "../../formats/outline.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
@@ -36,42 +37,33 @@ import {
 
 /** Types text over the selection. `formatting` is what the person chose at the caret before. */
 export function typeText(text: string, formatting?: PropertiesChange): Command {
+  return typeContent(contentOfText(text), formatting);
+}
+
+/** Puts content, such as a break or a picture, in the place of the selection. */
+export function typeContent(
+  content: readonly FormattedContent[],
+  formatting?: PropertiesChange,
+): Command {
   return (snapshot, editing) => {
-    const formatted = (edited: Edited) =>
-      formatting
-        ? { ...edited, paragraph: formatRange(edited.paragraph, edited.range, formatting, editing) }
-        : edited;
-    const [only, ...others] = selectedStretches(snapshot);
-    if (!only || others.length > 0 || isCaret(snapshot.selection)) {
-      return editAtCaret(snapshot, editing, (paragraph, offset) => {
-        const inserted = insertText(paragraph, { offset, side: "after" }, text, editing);
-        const look = lookFromAbove(snapshot.state, paragraph, editing);
-        if (!look) return formatted(inserted);
-        const takeOver: PropertiesChange = (properties) => withMissing(properties, look);
-        const alike = formatRange(inserted.paragraph, inserted.range, takeOver, editing);
-        return formatted({ ...inserted, paragraph: alike });
-      });
-    }
-    const replaced = replaceRange(only.paragraph, only, text, editing);
-    const { paragraph, range } = formatted(madeVisible(snapshot.state, replaced, editing));
-    const state = withoutOrphanedNotes(
-      snapshot.state,
-      updateElement(snapshot.state, paragraph.key, () => paragraph),
+    const typed = replaceSelection(snapshot, editing, content, formatting);
+    return (
+      typed && { state: typed.state, selection: caretAt(typed.paragraph.key, typed.range.end) }
     );
-    return { state, selection: caretAt(paragraph.key, range.end) };
   };
 }
 
-/** Puts a break or a picture in the place of the selection. */
-export function typeContent(content: Content): Command {
-  return (snapshot, editing) =>
-    editAtCaret(snapshot, editing, (paragraph, offset) =>
-      insertContent(paragraph, { offset, side: "after" }, [content], editing),
-    );
-}
-
 /** Splits the paragraph at the selection, and puts the caret at the start of the second half. */
-export const splitAtCaret: Command = (snapshot, editing) => pasteLines([[], []])(snapshot, editing);
+export const splitAtCaret: Command = (snapshot, editing) => {
+  const { state, selection } = deleteSelection(snapshot, editing);
+  const [caret] = selectedStretches({ state, selection });
+  if (!caret) return undefined;
+  const halves = splitParagraph(caret.paragraph, caret.begin, editing);
+  return {
+    state: updateElement(state, caret.paragraph.key, () => halves),
+    selection: caretAt(halves[1].key, 0),
+  };
+};
 
 /**
  * Handles Enter. Ends a list on an empty item, and after a heading continues in the heading's
@@ -116,59 +108,59 @@ function lookFromAbove(
   return isSplit ? lookOfText(piecesOf(above)) : undefined;
 }
 
-/** Puts lines of text in the place of the selection, each but the last ending a paragraph. */
+/**
+ * Puts lines of text in the place of the selection, each but the last ending a paragraph. In a content
+ * control within a paragraph, they end with line breaks.
+ */
 export function pasteLines(lines: readonly (readonly Span[])[]): Command {
   return (snapshot, editing) => {
-    const cleared = deleteSelection(snapshot, editing);
-    const [caret] = selectedStretches(cleared);
-    if (!caret) return undefined;
-    const finished: XmlElement[] = [];
-    let current = caret.paragraph;
-    let offset = caret.begin;
-    lines.forEach((spans, index) => {
-      if (index > 0) {
-        const [first, second] = splitParagraph(current, offset, editing);
-        finished.push(first);
-        [current, offset] = [second, 0];
-      }
-      ({ paragraph: current, offset } = insertSpans(
-        cleared.state,
-        current,
-        offset,
-        spans,
-        editing,
-      ));
+    const contents = lines.map((spans) => spans.flatMap(contentOfSpan));
+    const typed = replaceSelection(snapshot, editing, contents.flat());
+    if (!typed) return undefined;
+    const { state, paragraph, range } = typed;
+    const isInControl = piecesOf(paragraph).some(
+      ({ begin, end, wrappers }) =>
+        begin < range.end && end > range.begin && wrappers.some(isControl),
+    );
+    if (isInControl && lines.length > 1) {
+      const ended = contents.flatMap((content, index) =>
+        index > 0 ? [...contentOfText("\n"), ...content] : content,
+      );
+      return typeContent(ended)(snapshot, editing);
+    }
+    let end = range.begin;
+    const ends = contents.map((content) => {
+      for (const { text } of content) end += text.length;
+      return end;
     });
+    const paragraphs = splitAtAll(paragraph, ends.slice(0, -1), editing);
     return {
-      state: updateElement(cleared.state, caret.paragraph.key, () => [...finished, current]),
-      selection: caretAt(current.key, offset),
+      state: updateElement(state, paragraph.key, () => paragraphs),
+      selection: caretAt(paragraphs.at(-1)!.key, end - (ends.at(-2) ?? 0)),
     };
   };
 }
 
-/** All text goes in first, so that one span's emphasis doesn't pass on to the next. */
-function insertSpans(
-  state: PackageState,
+function contentOfSpan({ text, look: _, ...emphasis }: Span): FormattedContent[] {
+  const change = formattingChange(emphasis);
+  return contentOfText(text).map((content) => ({ ...content, change }));
+}
+
+/** Splits a paragraph at ascending offsets. Halving it keeps the work small for thousands of lines. */
+function splitAtAll(
   paragraph: XmlElement,
-  offset: number,
-  spans: readonly Span[],
+  offsets: readonly number[],
   editing: Editing,
-) {
-  if (spans.length === 0) return { paragraph, offset };
-  const text = spans.map((span) => span.text).join("");
-  const inserted = madeVisible(
-    state,
-    insertText(paragraph, { offset, side: "after" }, text, editing),
-    editing,
-  );
-  let formatted = inserted.paragraph;
-  let { begin } = inserted.range;
-  for (const { text, ...emphasis } of spans) {
-    const end = Math.min(begin + text.length, inserted.range.end);
-    formatted = formatRange(formatted, { begin, end }, formattingChange(emphasis), editing);
-    begin = end;
-  }
-  return { paragraph: formatted, offset: inserted.range.end };
+): XmlElement[] {
+  if (offsets.length === 0) return [paragraph];
+  const middle = offsets.length >> 1;
+  const at = offsets[middle]!;
+  const [first, second] = splitParagraph(paragraph, at, editing);
+  const following = offsets.slice(middle + 1).map((offset) => offset - at);
+  return [
+    ...splitAtAll(first, offsets.slice(0, middle), editing),
+    ...splitAtAll(second, following, editing),
+  ];
 }
 
 /** What makes new text visible if a style hides it: that of the text beside it, or the paragraph's. */
@@ -194,19 +186,32 @@ function madeVisible(state: PackageState, edited: Edited, editing: Editing): Edi
   return { ...edited, paragraph };
 }
 
-function editAtCaret(
+/**
+ * Puts content in the place of the selection, and returns the paragraph and the range that it is in.
+ * Within one paragraph, a content control around the selection takes it in, even in place of all its text.
+ */
+function replaceSelection(
   snapshot: Snapshot,
   editing: Editing,
-  edit: (paragraph: XmlElement, offset: number) => Edited,
-): Snapshot | undefined {
-  const cleared = deleteSelection(snapshot, editing);
-  const [caret] = selectedStretches(cleared);
-  if (!caret) return undefined;
-  const edited = edit(caret.paragraph, caret.begin);
-  const { paragraph, range } = madeVisible(cleared.state, edited, editing);
+  content: readonly FormattedContent[],
+  formatting?: PropertiesChange,
+): (Edited & { state: PackageState }) | undefined {
+  const isInOneParagraph = selectedStretches(snapshot).length === 1;
+  const { state, selection } = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
+  const [place] = selectedStretches({ state, selection });
+  if (!place) return undefined;
+  const look = lookFromAbove(state, place.paragraph, editing);
+  const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
+  let edited = replaceContent(place.paragraph, place, content, editing);
+  for (const change of [look && takeOver, formatting]) {
+    if (!change) continue;
+    edited = { ...edited, paragraph: formatRange(edited.paragraph, edited.range, change, editing) };
+  }
+  edited = madeVisible(state, edited, editing);
+  const changed = updateElement(state, place.paragraph.key, () => edited.paragraph);
   return {
-    state: updateElement(cleared.state, paragraph.key, () => paragraph),
-    selection: caretAt(paragraph.key, range.end),
+    ...edited,
+    state: isCaret(selection) ? changed : withoutOrphanedNotes(state, changed),
   };
 }
 
