@@ -14,7 +14,7 @@ import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts"
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
-import { columnsIn, markPropertiesOf } from "../model/properties.ts";
+import { columnsIn, markPropertiesOf, switchOf } from "../model/properties.ts";
 import { headingLevelOf, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
@@ -163,9 +163,12 @@ class OutlineReader {
     const grid = gridOf(table);
     /** By column, the cell that reaches down to the current row. */
     const above = new Map<number, PlacedCell>();
+    const rows = rowsOf(table);
+    const first = rows.findIndex((row) => !switchOf(child(child(row, "w:trPr"), "w:tblHeader")));
     return {
       kind: "table",
-      rows: rowsOf(table).map((row, index) => this.#row(layout, row, index, above)),
+      rows: rows.map((row, index) => this.#row(layout, row, index, above)),
+      ...(this.#withLooks && first > 0 && { repeated: first }),
       ...(layout.isMirrored && { isMirrored: true }),
       ...(this.#withLooks &&
         grid.length >= layout.columnCount &&

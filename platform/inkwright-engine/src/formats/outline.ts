@@ -48,6 +48,8 @@ export interface OutlineCell {
 export interface OutlineTable {
   kind: "table";
   rows: OutlineCell[][];
+  /** How many of the first rows are repeated on each page. */
+  repeated?: number;
   /** The widths of its columns in points, if it states them. */
   widths?: number[];
   /** Whether its columns run from right to left. */

@@ -109,6 +109,24 @@ test("a merged cell has the width of its columns", async () => {
   expect(await linesIn(pdf)).toEqual([expect.stringMatching(/^Application for a permit\s+Name$/)]);
 });
 
+test("heading rows are repeated on each page, unless they leave no room for the others", async () => {
+  const long = "word ".repeat(3000);
+  const headings = { 0: "<w:tblHeader/>", 1: "<w:tblHeader/>" };
+  const pagesOf = async (heading: string, rows: string[][]) => {
+    const body = table([[heading, "Price"], ["", "in euros"], ...rows], headings);
+    const pages = await withPdf(await pdfOf(body), pageTexts);
+    return pages.map((page) => page.replace(/\s+/g, " ").trim());
+  };
+  const rows = Array.from({ length: 100 }, (_, index) => [`Item ${index}`, `${index}`]);
+  for (const pages of [await pagesOf("Item", rows), await pagesOf("Item", [[long, "1"]])]) {
+    expect(pages.length).toBeGreaterThan(1);
+    for (const page of pages) expect(page).toMatch(/^Item Price in euros (Item \d|word)/);
+  }
+  const pages = await pagesOf(long, [["last", "1"]]);
+  expect(pages.join(" ").match(/word/g)).toHaveLength(3000);
+  expect(pages.at(-1)).toMatch(/last 1$/);
+});
+
 test("letters that the standard fonts lack come from fonts of the machine, one for each script", async () => {
   const requests: string[] = [];
   const pdf = await pdfOf(paragraph("Pełny tekst, да, ναι"), undefined, async (characters) => {

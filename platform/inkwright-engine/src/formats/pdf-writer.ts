@@ -237,14 +237,15 @@ class PageWriter {
 
   /** Calls `takeTurns` after each row. */
   async addTable(
-    { rows, widths, isMirrored }: OutlineTable,
+    { rows, repeated = 0, widths, isMirrored }: OutlineTable,
     takeTurns: () => Promise<void> | undefined,
   ): Promise<void> {
     const edges = columnEdges(widths ?? Array(columnsOf(rows)).fill(1), !widths, this.#area.width);
     const total = edges.at(-1)!;
     /** By column, the text of merged cells that goes on in the next row. */
     let carried = new Map<number, Line[]>();
-    for (const cells of rows) {
+    const headings: Column[][] = [];
+    for (const [index, cells] of rows.entries()) {
       let at = 0;
       const above = carried;
       carried = new Map();
@@ -257,7 +258,8 @@ class PageWriter {
         at += cell.columns;
         return { lines, look: cell.look, left, width };
       });
-      this.#drawRow(columns);
+      if (index < repeated) headings.push(columns.map(withOwnLines));
+      this.#drawRow(columns, index < repeated ? [] : headings);
       await takeTurns();
     }
   }
@@ -275,8 +277,8 @@ class PageWriter {
     });
   }
 
-  /** Draws cells side by side, going on to new pages as needed. */
-  #drawRow(columns: readonly Column[]): void {
+  /** Draws cells side by side, going on to new pages as needed, which begin with the heading rows. */
+  #drawRow(columns: readonly Column[], headings: readonly (readonly Column[])[] = []): void {
     // Merged cells leave what doesn't fit to the next row.
     const ending = columns.filter(({ look }) => !look?.goesOn);
     const deciding = ending.length > 0 ? ending : columns;
@@ -284,10 +286,18 @@ class PageWriter {
     const { top, bottom } = this.#area;
     const firstLines = Math.max(0, ...deciding.map(({ lines }) => lines[0]?.height ?? 0));
     const isShort = height < (bottom - top) / 2;
-    if (!this.#isAtTop() && !this.#fits(isShort ? height : 2 * firstLines)) this.#startPage();
+    let isFirstOnPage = this.#isAtTop();
+    const startPage = () => {
+      this.#startPage();
+      const needed = headings.reduce((sum, row) => sum + Math.max(0, ...row.map(heightOf)), 0);
+      if (needed < (bottom - top) / 2)
+        for (const row of headings) this.#drawRow(row.map(withOwnLines));
+      isFirstOnPage = true;
+    };
+    if (!isFirstOnPage && !this.#fits(isShort ? height : 2 * firstLines)) startPage();
     for (;;) {
       const start = this.#y;
-      const parts = deciding.map((column) => linesWithin(column, start, bottom, this.#isAtTop()));
+      const parts = deciding.map((column) => linesWithin(column, start, bottom, isFirstOnPage));
       const end = Math.max(start, ...parts.map((part) => part.end));
       for (const { look, left, width } of columns)
         if (look?.fill) this.#fill(look.fill, left, start, width, end - start);
@@ -304,7 +314,7 @@ class PageWriter {
       }
       this.#y = end;
       if (deciding.every(({ lines }) => lines.length === 0)) return;
-      this.#startPage();
+      startPage();
     }
   }
 
@@ -386,6 +396,11 @@ class PageWriter {
   #fits(height: number): boolean {
     return this.#y + height <= this.#area.bottom;
   }
+}
+
+/** Drawing a column takes its lines out of it. */
+function withOwnLines(column: Column): Column {
+  return { ...column, lines: [...column.lines] };
 }
 
 function heightOf({ lines, look }: Column): number {
