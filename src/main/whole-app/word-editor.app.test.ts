@@ -105,6 +105,7 @@ test("the person types in review mode while the agent proposes an edit, then dec
       { comment: { author: "Ben" }, replies: [{ author: ANNA, text: "A cat is fine." }] },
     ]);
     expect(await changesOf(saved)).toEqual([]);
+    expect(saved.asksForTracking()).toBe(true);
     expect(await textsOf(saved)).toEqual([
       "The rent is due monthly.",
       `The notice period is ninety days.${typed}`,

@@ -26,7 +26,7 @@ export interface StoryPart {
 }
 
 /** The parts besides the main one that the engine creates when it needs them. */
-export type SidePart = "styles" | "numbering" | "comments" | "commentsExtended";
+export type SidePart = "styles" | "numbering" | "comments" | "commentsExtended" | "settings";
 
 const WORD_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 

@@ -11,6 +11,7 @@ import {
   reopened,
   textsOf,
 } from "../../testing/documents.ts";
+import { docxOf, paragraph } from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { fingerprintOf } from "../../testing/random-edits.ts";
@@ -70,6 +71,23 @@ test("rejecting everything that random commands did in review mode restores the 
     expect(await read(saved, fingerprintOf), story).toEqual(await read(original, fingerprintOf));
     expect(skeletonOf(await markupOf(saved)), story).toEqual(skeletonOf(await markupOf(original)));
   }
+});
+
+test("the file notes whether the person tracks changes, with their first edit", async () => {
+  const original = docxOf(paragraph("Rent"), { settings: "<w:zoom/><w:defaultTabStop/>" });
+  const document = await open(original);
+  const session = new Session(storeOf(document));
+  session.setMode("review");
+  expect(await document.export({ format: "docx" })).toEqual(original);
+  session.type("a");
+  const tracked = "<zoom/><trackRevisions/><defaultTabStop/>";
+  expect(await markupOf(document, "settings")).toBe(tracked);
+  expect(new Session(storeOf(await reopened(document))).mode).toBe("review");
+  session.setMode("edit");
+  session.type("b");
+  expect(await markupOf(document, "settings")).toBe("<zoom/><defaultTabStop/>");
+  while (session.canTravel("undo")) session.travel("undo");
+  expect(await document.export({ format: "docx" })).toEqual(original);
 });
 
 test("a burst of typing is one step, and a pause ends it", async () => {

@@ -3,6 +3,8 @@ import type { Point } from "../../edits/comments.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
 import { withKeptRevisionIds } from "../../edits/revision-ids.ts";
+import { withTracking } from "../../edits/tracking.ts";
+import { asksForTracking } from "../../model/revisions.ts";
 import { type PackageState, withoutExports } from "../../package/package.ts";
 import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
@@ -64,6 +66,7 @@ export class Session {
   readonly #listeners = new Set<(change: SessionChange) => void>();
 
   constructor(store: DocumentStore) {
+    if (asksForTracking(store.state)) this.#mode = "review";
     this.open(store);
   }
 
@@ -248,7 +251,9 @@ export class Session {
   #commitStep(after: Snapshot, burst: string | undefined, reveals: boolean): void {
     this.#record(burst);
     const state = withKeptRevisionIds(this.#snapshot.state, after.state);
-    this.#commit({ ...after, state }, reveals);
+    // The mode of the person's last edit is the one in which the file opens again.
+    const noted = this.#mode === "view" ? state : withTracking(state, this.#mode === "review");
+    this.#commit({ ...after, state: noted }, reveals);
   }
 
   #commit(after: Snapshot, reveals: boolean, isForeign = false): void {
