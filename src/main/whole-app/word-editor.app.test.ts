@@ -40,13 +40,19 @@ async function sitDownWith(name: string, content: Uint8Array | string) {
   return { person, model, folder, file, call };
 }
 
+async function findEditor({ app }: Person, text: string): Promise<Frame | undefined> {
+  for (const frame of app.window.frames()) {
+    if (await frame.locator(".sheets").getByText(text).isVisible()) return frame;
+  }
+  return undefined;
+}
+
 /** The page whose Word editor shows this text. */
-function editorShowing({ app }: Person, text: string): Promise<Frame> {
+function editorShowing(person: Person, text: string): Promise<Frame> {
   return eventually(async () => {
-    for (const frame of app.window.frames()) {
-      if (await frame.locator(".sheets").getByText(text).isVisible()) return frame;
-    }
-    throw new Error(`No editor shows "${text}".`);
+    const frame = await findEditor(person, text);
+    if (!frame) throw new Error(`No editor shows "${text}".`);
+    return frame;
   });
 }
 
@@ -117,10 +123,16 @@ test("the person types in review mode while the agent proposes an edit, then dec
 
   // The review goes on, though the file has no tracked change any more.
   await person.button("New task").click();
+  // The next editor may be in another page.
+  await eventually(async () => expect(await findEditor(person, "The rent is due")).toBeUndefined());
   await person.button(/^call open_document/).click();
   const reopened = await editorShowing(person, "The rent is due");
-  await reopened.getByRole("button", { name: "More tools" }).click();
-  await reopened.getByRole("button", { name: "Mode: Reviewing" }).waitFor();
+  await reopened.getByText("The rent is due").click();
+  await keyboard.press("End");
+  await keyboard.type(" Soon.");
+  await eventually(async () =>
+    expect(await changesOf(await open(readFileSync(file)))).toEqual([`insertion ${ANNA}:  Soon.`]),
+  );
 });
 
 test("a Word file that another program changes leaves the keyboard at the caret", async () => {
