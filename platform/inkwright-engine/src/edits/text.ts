@@ -12,7 +12,15 @@ import {
   type TextRange,
 } from "../model/pieces.ts";
 import { markPropertiesOf, switchOf, updateProperties } from "../model/properties.ts";
-import { cached, child, element, elementsOf, without, type XmlElement } from "../xml/tree.ts";
+import {
+  cached,
+  child,
+  element,
+  elementsOf,
+  textOf,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { showsPlaceholder } from "./enclosures.ts";
 import {
@@ -69,9 +77,9 @@ export function insertContent(
 ): Edited {
   const leaves = leavesCutAt(paragraph, offset);
   const text = content.map((each) => each.text).join("");
-  const continuesWord = (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(
-    text,
-  );
+  const continuesWord =
+    !text.includes("\n") &&
+    (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(text);
   const slot = slotAt(leaves, offset, side, joinsFields && continuesWord);
   const joins = ({ name }: XmlElement) => {
     if (name === "w:fldSimple") return joinsFields && continuesWord;
@@ -79,8 +87,7 @@ export function insertContent(
     return name !== "w:hyperlink" || continuesWord;
   };
   const adjacent = leaves[slot.side === "after" ? slot.index - 1 : slot.index]?.wrappers ?? [];
-  const left = adjacent.findIndex((wrapper) => !joins(wrapper));
-  const joined = left < 0 ? adjacent : adjacent.slice(0, left);
+  const joined = wrappersWhile(adjacent, joins);
   const sides = [
     leaves.slice(0, slot.index).findLast(hasWidth),
     leaves.slice(slot.index).find(hasWidth),
@@ -99,22 +106,29 @@ export function insertText(
   return insertContent(paragraph, at, contentOfText(text), editing);
 }
 
-/** Replaces a range by content that looks like its start. The returned range is that of the new content. */
+/**
+ * Replaces a range by content that looks like its start. The returned range is that of the new content.
+ * Unless `keepsFields` is set, a date, number or the like that a word processor updates goes with its text.
+ */
 export function replaceContent(
   paragraph: XmlElement,
   range: TextRange,
   content: readonly FormattedContent[],
   editing: Editing,
+  keepsFields = false,
 ): Edited {
   if (range.begin === range.end)
     return insertContent(paragraph, { offset: range.end, side: "after" }, content, editing);
   const leaves = leavesCutAt(paragraph, range.begin, range.end);
-  const first = slotAt(leaves, range.begin, "before", true).index;
-  const replaced = leaves.slice(first, slotAt(leaves, range.end, "after", true).index);
+  const staysInField = keepsFields || !hasWholeUpdatedField(leaves, range);
+  const first = slotAt(leaves, range.begin, "before", staysInField).index;
+  const last = slotAt(leaves, range.end, "after", staysInField).index;
+  const replaced = leaves.slice(first, last);
   const withinOneResult = !replaced.some((leaf) => fieldPartOf(leaf.element));
+  const around = replaced.map(({ wrappers }) => wrappers).reduce(commonWrappers);
   const place = {
     slot: slotAt(leaves, range.end, "after", withinOneResult),
-    joined: replaced.map(({ wrappers }) => wrappers).reduce(commonWrappers),
+    joined: wrappersWhile(around, ({ name }) => keepsFields || name !== "w:fldSimple"),
     source: replaced.find((leaf) => isTextual(leaf) && !deletionOf(leaf)) ?? replaced[0],
     staysHidden: replaced.filter(hasWidth).every(isHidden),
   };
@@ -125,14 +139,14 @@ export function replaceContent(
   return { paragraph: deleted.paragraph, range: { begin: begin - removed, end: end - removed } };
 }
 
-/** Replaces a range by text; see `replaceContent`. */
+/** Replaces a range by text, also within a field; see `replaceContent`. */
 export function replaceRange(
   paragraph: XmlElement,
   range: TextRange,
   text: string,
   editing: Editing,
 ): Edited {
-  return replaceContent(paragraph, range, contentOfText(text), editing);
+  return replaceContent(paragraph, range, contentOfText(text), editing, true);
 }
 
 /**
@@ -174,6 +188,24 @@ export function deleteRange(
 export function deleteContent(paragraph: XmlElement, editing: Editing): XmlElement {
   return deleteRange(paragraph, { begin: 0, end: plainTextOf(paragraph).length }, editing, true)
     .paragraph;
+}
+
+/** Whether the range has all text of a field that an update would write anew. Links and form fields keep theirs. */
+function hasWholeUpdatedField(leaves: readonly Leaf[], range: TextRange): boolean {
+  const code = [...doomedLeaves(leaves, range, false)]
+    .filter(({ element }) => element.name === "w:instrText")
+    .map(({ element }) => textOf(element))
+    .join("");
+  return code !== "" && !/^\s*(HYPERLINK|FORMTEXT)\b/i.test(code);
+}
+
+/** The outer wrappers, up to the first that doesn't match. */
+function wrappersWhile(
+  wrappers: readonly XmlElement[],
+  matches: (wrapper: XmlElement) => boolean,
+): readonly XmlElement[] {
+  const end = wrappers.findIndex((wrapper) => !matches(wrapper));
+  return end < 0 ? wrappers : wrappers.slice(0, end);
 }
 
 interface Place {
@@ -229,7 +261,8 @@ function insertAt(
     wrappers,
   }));
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
-  const edited = withLeaves(paragraph, leaves.toSpliced(index, 0, ...added), editing);
+  const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
+  const edited = withLeaves(paragraph, all, editing);
   return { paragraph: edited, range: { begin, end: begin + length } };
 }
 

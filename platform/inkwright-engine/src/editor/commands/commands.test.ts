@@ -3,11 +3,12 @@ import { storeOf } from "../../document/document.ts";
 import { addComment } from "../../edits/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
-import { changesOf, decideAll, markupOf, open } from "../../testing/documents.ts";
+import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/documents.ts";
 import {
   ann,
   comment,
   docxOf,
+  field,
   guided,
   note,
   noteReference,
@@ -222,11 +223,52 @@ test.each([
   }
 });
 
+test.each<[string, Command]>([
+  ["typed", typeText("5.1.")],
+  ["pasted", pasteLines([[{ text: "5.1." }]])],
+])("a date that is %s over an automatic one replaces it", async (_, command) => {
+  const simple = `<w:fldSimple w:instr="DATE">${run("1.12.")}</w:fldSimple>`;
+  for (const date of [field("DATE", "1.12."), simple]) {
+    const { document, session, at } = await sessionOn(
+      docxOf(paragraph(["Bonn, ", date, " (noon)"])),
+    );
+    const { key } = at("1.12.", 0);
+    session.select({ anchor: { key, offset: 6 }, head: { key, offset: 11 } });
+    session.run(command);
+    session.run(typeText("27"));
+    expect(await markupOf(document)).not.toContain("DATE");
+    expect(await textsOf(document)).toEqual(["Bonn, 5.1.27 (noon)"]);
+  }
+});
+
+test.each([
+  ["behind a link", 10, 10],
+  ["before a link", 0, 0],
+  ["over a link", 0, 10],
+])("lines pasted %s don't lead where it does", async (_, begin, end) => {
+  const link = `<w:hyperlink w:anchor="old">${run("old.org/me")}</w:hyperlink>`;
+  const { document, session, at } = await sessionOn(docxOf(paragraph(link)));
+  const { key } = at("old.org", 0);
+  session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
+  session.run(pasteLines([[{ text: "one" }], [{ text: "two" }]]));
+  const unlinked = (await markupOf(document)).replace(/<hyperlink.*?<\/hyperlink>/g, "");
+  expect(unlinked).toMatch(/one.*two/);
+});
+
 test("lines pasted at the end of a paragraph look like its text", async () => {
   const { document, session, at } = await sessionOn(docxOf(paragraph(run("Arial", ARIAL))));
   session.select(caretAt(at("Arial", 0).key, 5));
   session.run(pasteLines([[], [{ text: "one" }], [{ text: "two" }]]));
   expect((await markupOf(document)).match(/28"\/><\/rPr><t>(one|two)</g)).toHaveLength(2);
+});
+
+test("a very long row of cells can be pasted", async () => {
+  const { session, at } = await sessionOn(docxOf(paragraph("Sum")));
+  const { key } = at("Sum", 0);
+  const cells = "\t".repeat(130_000);
+  session.select(caretAt(key, 3));
+  session.run(pasteLines([[{ text: cells }]]));
+  expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual([`Sum${cells}`]);
 });
 
 const ARIAL = '<w:rFonts w:ascii="Arial"/><w:sz w:val="28"/>';

@@ -11,12 +11,13 @@ import {
   withMissing,
   withValue,
 } from "../../edits/formatting.ts";
-import { contentOfText } from "../../edits/leaves.ts";
+import { contentOfText, withLeaves } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
 import { type Edited, type FormattedContent, replaceContent } from "../../edits/text.ts";
 import type { Span } from "../../formats/outline.ts";
+import type { Anchor } from "../../model/anchors.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
@@ -114,31 +115,53 @@ function lookFromAbove(
  */
 export function pasteLines(lines: readonly (readonly Span[])[]): Command {
   return (snapshot, editing) => {
-    const contents = lines.map((spans) => spans.flatMap(contentOfSpan));
-    const typed = replaceSelection(snapshot, editing, contents.flat());
+    const [selected, ...others] = selectedStretches(snapshot);
+    // A control goes with its last text, so text within one is replaced where it is.
+    const staysInControl = selected && others.length === 0 && isInControls(selected);
+    const place = staysInControl ? snapshot : deleteSelection(snapshot, editing);
+    const lineEnds = lines.slice(1).flatMap(() => contentOfText("\n"));
+    const content = lines.flatMap((spans, index) => [
+      ...spans.flatMap(contentOfSpan),
+      ...lineEnds.slice(index, index + 1),
+    ]);
+    const typed = replaceSelection(place, editing, content);
     if (!typed) return undefined;
     const { state, paragraph, range } = typed;
-    const isInControl = piecesOf(paragraph).some(
-      ({ begin, end, wrappers }) =>
-        begin < range.end && end > range.begin && wrappers.some(isControl),
+    if (isInControls({ paragraph, ...range }))
+      return { state, selection: caretAt(paragraph.key, range.end) };
+    const paragraphs = splitAtElements(
+      paragraph,
+      new Set(lineEnds.map(({ element }) => element)),
+      editing,
     );
-    if (isInControl && lines.length > 1) {
-      const ended = contents.flatMap((content, index) =>
-        index > 0 ? [...contentOfText("\n"), ...content] : content,
-      );
-      return typeContent(ended)(snapshot, editing);
-    }
-    let end = range.begin;
-    const ends = contents.map((content) => {
-      for (const { text } of content) end += text.length;
-      return end;
-    });
-    const paragraphs = splitAtAll(paragraph, ends.slice(0, -1), editing);
+    const following = plainTextOf(paragraph).length - range.end;
+    const last = paragraphs.at(-1)!;
     return {
       state: updateElement(state, paragraph.key, () => paragraphs),
-      selection: caretAt(paragraphs.at(-1)!.key, end - (ends.at(-2) ?? 0)),
+      selection: caretAt(last.key, plainTextOf(last).length - following),
     };
   };
+}
+
+/** Whether all text in a range of a paragraph lies in content controls or simple fields. */
+function isInControls({ paragraph, begin, end }: Anchor): boolean {
+  return piecesOf(paragraph)
+    .filter((piece) => piece.begin < end && piece.end > begin)
+    .every(({ wrappers }) => wrappers.some(isControl));
+}
+
+/** Splits a paragraph where these of its elements are, which go. */
+function splitAtElements(
+  paragraph: XmlElement,
+  elements: ReadonlySet<XmlElement>,
+  editing: Editing,
+): XmlElement[] {
+  const pieces = piecesOf(paragraph);
+  const offsets = pieces
+    .filter(({ element }) => elements.has(element))
+    .map(({ begin }, index) => begin - index);
+  const rest = pieces.filter(({ element }) => !elements.has(element));
+  return splitAtAll(withLeaves(paragraph, rest, editing), offsets, editing);
 }
 
 function contentOfSpan({ text, look: _, ...emphasis }: Span): FormattedContent[] {
@@ -173,11 +196,14 @@ const UNHIDING: readonly PropertiesChange[] = [
 function madeVisible(state: PackageState, edited: Edited, editing: Editing): Edited {
   if (editing.seesHiddenText) return edited;
   const { range } = edited;
-  const isUnseen = (paragraph: XmlElement) =>
-    piecesOf(paragraph).some(
-      (piece) =>
-        piece.begin < range.end && piece.end > range.begin && isHidden(state, paragraph, piece),
+  const isUnseen = (paragraph: XmlElement) => {
+    const pieces = piecesOf(paragraph).filter(
+      ({ begin, end }) => begin < range.end && end > range.begin,
     );
+    // One piece of each run is enough, as a long listing can be a single run of many pieces.
+    const ofEachRun = new Map(pieces.map((piece) => [piece.run, piece])).values();
+    return ofEachRun.some((piece) => isHidden(state, paragraph, piece));
+  };
   const paragraph = UNHIDING.reduce(
     (current, change) =>
       isUnseen(current) ? formatRange(current, range, change, editing) : current,
