@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { storeOf } from "../../document/document.ts";
+import { addComment } from "../../edits/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { locate } from "../../model/stories.ts";
 import {
@@ -73,12 +74,15 @@ test("rejecting everything that random commands did in review mode restores the 
   }
 });
 
-test("the file notes whether the person tracks changes, with their first edit", async () => {
+test("the file notes whether the person tracks changes, with the first edit of text", async () => {
   const original = docxOf(paragraph("Rent"), { settings: "<w:zoom/><w:defaultTabStop/>" });
   const document = await open(original);
   const session = new Session(storeOf(document));
   session.setMode("review");
-  expect(await document.export({ format: "docx" })).toEqual(original);
+  const { head } = session.snapshot.selection;
+  const comment = { author: "Pat", text: "Why?" };
+  session.change((state, editing) => addComment(state, head, head, comment, editing).state);
+  expect(await markupOf(document, "settings")).toBe("<zoom/><defaultTabStop/>");
   session.type("a");
   const tracked = "<zoom/><trackRevisions/><defaultTabStop/>";
   expect(await markupOf(document, "settings")).toBe(tracked);

@@ -66,6 +66,7 @@ export class Session {
   readonly #listeners = new Set<(change: SessionChange) => void>();
 
   constructor(store: DocumentStore) {
+    // Pages that embed the editor don't all choose a mode.
     if (asksForTracking(store.state)) this.#mode = "review";
     this.open(store);
   }
@@ -168,17 +169,18 @@ export class Session {
   run(command: Command, burst?: string): boolean {
     if (this.#mode === "view") return false;
     const before = this.#snapshot;
+    const isTracked = this.#mode === "review";
     const after = command(
       before,
-      beginEditing(
-        before.state,
-        this.#mode === "review" ? this.author : null,
-        this.showsHiddenText,
-      ),
+      beginEditing(before.state, isTracked ? this.author : null, this.showsHiddenText),
     );
     if (!after) return false;
     if (after.state === before.state) this.select(after.selection, true);
-    else this.#commitStep(after, burst, true);
+    else {
+      // The file opens again in the mode in which the person last edited it.
+      const state = withTracking(after.state, isTracked);
+      this.#commitStep({ ...after, state }, burst, true);
+    }
     return true;
   }
 
@@ -251,9 +253,7 @@ export class Session {
   #commitStep(after: Snapshot, burst: string | undefined, reveals: boolean): void {
     this.#record(burst);
     const state = withKeptRevisionIds(this.#snapshot.state, after.state);
-    // The mode of the person's last edit is the one in which the file opens again.
-    const noted = this.#mode === "view" ? state : withTracking(state, this.#mode === "review");
-    this.#commit({ ...after, state: noted }, reveals);
+    this.#commit({ ...after, state }, reveals);
   }
 
   #commit(after: Snapshot, reveals: boolean, isForeign = false): void {
