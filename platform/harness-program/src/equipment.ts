@@ -21,10 +21,10 @@ import { PdfAccess } from "./app/pdf-access.ts";
 import { Permissions } from "./app/permissions.ts";
 import type { Questions } from "./app/questions.ts";
 import { wordEditors } from "./app/word-editors.ts";
+import { documentThreads } from "./documents/document-threads.ts";
 import { JobFiles } from "./documents/job-files.ts";
 import { DocumentLibrary } from "./documents/library.ts";
 import { READER_MODULE, WORD_MODULE } from "./documents/thread-modules.ts";
-import { ThreadPool } from "./documents/thread-pool.ts";
 import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
@@ -63,7 +63,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const library = new DocumentLibrary({
     workdir: folder,
     docbundlesRoot: paths.state.docbundlesDir,
-    readers: new ThreadPool(READER_MODULE, runtimeDir),
+    readers: documentThreads(READER_MODULE, runtimeDir),
     reportProgress: (report) =>
       host?.callAsJob("documentIndexReport", { report }).catch(logFailure),
   });
@@ -72,7 +72,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     .toRead(".")
     .then((root) => library.prepare(files.walk(root)))
     .catch(() => {});
-  const threads: WordThreads = new ThreadPool(WORD_MODULE, runtimeDir);
+  const threads: WordThreads = documentThreads(WORD_MODULE, runtimeDir);
   const editors = host && wordEditors(host, openDocuments);
   const knownTexts = new KnownTexts();
   const permissions = new Permissions(isUnconfined ? undefined : questions);

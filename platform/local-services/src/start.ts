@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { ThreadPool } from "@kyr/node-kit/limited-threads.ts";
 import { accountRoutes } from "./account/account-routes.ts";
 import { createAccounts } from "./account/accounts.ts";
 import { createApiTokens } from "./account/api-tokens.ts";
@@ -15,6 +16,7 @@ import {
 } from "./data/address.ts";
 import { type Account, openStore, type Store } from "./data/state.ts";
 import { documentRoutes } from "./documents/document-routes.ts";
+import type { UploadReaders } from "./documents/upload-reader.ts";
 import { gatewayRoutes } from "./gateway/gateway-routes.ts";
 import { createPeople } from "./pages/person-form.ts";
 import { reportRoutes } from "./reports/report-routes.ts";
@@ -72,7 +74,10 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
     },
   );
 
-  const routes = routesOf(store, origin, address.instance, options);
+  const readers: UploadReaders = new ThreadPool(
+    new URL("./documents/upload-reader.ts", import.meta.url),
+  );
+  const routes = routesOf(store, readers, origin, address.instance, options);
   const faults = new Faults(routes.map(({ method, path }) => `${method} ${path}`));
   const counts = new Map<Endpoint, number>();
   const onRequest = (endpoint: Endpoint) => counts.set(endpoint, (counts.get(endpoint) ?? 0) + 1);
@@ -85,13 +90,18 @@ export async function startLocalServices(options: LocalServicesOptions): Promise
     faults,
     accounts: store.state.accounts,
     requestCount: (endpoint) => counts.get(endpoint) ?? 0,
-    close: () => (closing ??= store.close().finally(stopListening)),
+    close: () =>
+      (closing ??= store
+        .close()
+        .finally(stopListening)
+        .finally(() => readers.close())),
   };
 }
 
 /** Every service of this machine's cloud; a further one adds its routes here. */
 function routesOf(
   store: Store,
+  readers: UploadReaders,
   origin: string,
   instance: string,
   { dataFolder, accessTokenSeconds = ACCESS_TOKEN_SECONDS }: LocalServicesOptions,
@@ -114,7 +124,7 @@ function routesOf(
     ...accountRoutes(authorize, apiTokens),
     ...billingRoutes(store, authorize, people, origin),
     ...gatewayRoutes(store, authorize),
-    ...documentRoutes(store, authorize),
+    ...documentRoutes(store, authorize, readers),
     ...handshakeRoutes(store, authorize),
     ...reportRoutes(dataFolder),
     ...feedRoutes(dataFolder),

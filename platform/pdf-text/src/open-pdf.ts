@@ -12,6 +12,9 @@ export class PdfOpenError extends Error {
   }
 }
 
+/** A small damaged or malicious file can repeat its pages without end. */
+const MAX_PAGES = 1_000_000;
+
 /**
  * Opens a PDF with pdf.js in the calling thread. The caller closes it with
  * `document.loadingTask.destroy()`. Throws a `PdfOpenError`.
@@ -22,9 +25,10 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
   const { getDocument, PasswordException, VerbosityLevel } = await import(
     "pdfjs-dist/legacy/build/pdf.mjs"
   );
+  let document: PDFDocumentProxy;
   try {
     // pdf.js detaches the array that it is given, so it gets a copy.
-    return await getDocument({
+    document = await getDocument({
       data: Uint8Array.from(bytes),
       cMapUrl: CHARACTER_MAPS,
       disableFontFace: true,
@@ -40,6 +44,9 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocumentProxy> {
     const detail = (cause instanceof Error ? cause.message : String(cause)).replace(/\.$/, "");
     throw new PdfOpenError("unreadable", `it is no readable PDF: ${detail}`, { cause });
   }
+  if (document.numPages <= MAX_PAGES) return document;
+  await document.loadingTask.destroy();
+  throw new PdfOpenError("unreadable", "it has more than a million pages");
 }
 
 /** Opens a PDF for the duration of the work. Throws a `PdfOpenError`, or what the work throws. */

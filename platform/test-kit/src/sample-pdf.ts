@@ -1,4 +1,4 @@
-import { degrees, PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
+import { degrees, type PDFDict, PDFDocument, PDFName, StandardFonts } from "@cantoo/pdf-lib";
 
 export interface SampleLine {
   text: string;
@@ -53,6 +53,27 @@ export function longPdf(pageCount: number): Promise<Uint8Array> {
     { text: String(index + 1), x: 290, y: 800, size: 9 },
   ];
   return samplePdf(Array.from({ length: pageCount }, page));
+}
+
+/** A small PDF that has, or draws on its only page, the same thing ten thousand million times. */
+export async function endlessPdf(repeated: "page" | "drawing"): Promise<Uint8Array> {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage(PAGE_SIZE);
+  const { context } = pdf;
+  let pages = page.ref;
+  const formOf = (content: string, Resources: PDFDict) =>
+    context.register(context.stream(content, { Subtype: "Form", BBox: [0, 0, 9, 9], Resources }));
+  const font = { Subtype: "Type1", BaseFont: "Helvetica" };
+  let drawing = formOf("BT /A 9 Tf (again) Tj ET", context.obj({ Font: { A: font } }));
+  for (let level = 1; level <= 10; level++) {
+    const kids = Array(10).fill(pages);
+    pages = context.register(context.obj({ Type: "Pages", Count: 10 ** level, Kids: kids }));
+    drawing = formOf("/F Do ".repeat(10), context.obj({ XObject: { F: drawing } }));
+  }
+  if (repeated === "page") pdf.catalog.set(PDFName.of("Pages"), pages);
+  page.node.setXObject(PDFName.of("F"), drawing);
+  page.node.set(PDFName.of("Contents"), context.register(context.stream("/F Do")));
+  return pdf.save({ addDefaultPage: false });
 }
 
 /** A grey PNG image of one pixel. */

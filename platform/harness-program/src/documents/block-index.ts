@@ -2,7 +2,7 @@ import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { type PageContent, readPages } from "@kyr/pdf-text/document-text.ts";
 import type { Bounds } from "@kyr/pdf-text/geometry.ts";
-import { PdfOpenError, withPdf } from "@kyr/pdf-text/open-pdf.ts";
+import { withPdf } from "@kyr/pdf-text/open-pdf.ts";
 import { type OutlineEntry, outlineOf } from "@kyr/pdf-text/outline.ts";
 import { type BlockContext, withContext } from "./block-context.ts";
 
@@ -37,10 +37,7 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
   const { pages, outline } = await withPdf(bytes, async (document) => ({
     pages: await readPages(document),
     outline: await outlineOf(document),
-  })).catch((cause) => {
-    if (!(cause instanceof PdfOpenError)) throw cause;
-    throw new RenditionExtractionError(cause.reason, cause.message, { cause });
-  });
+  }));
   const elements = numberBlocks(pages);
   if (elements.length === 0) {
     throw new RenditionExtractionError(

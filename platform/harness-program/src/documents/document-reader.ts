@@ -1,6 +1,7 @@
 import { workerData } from "node:worker_threads";
-import type { ThreadData, ThreadPool } from "./thread-pool.ts";
-import { serveRequests } from "./thread-server.ts";
+import type { ThreadPool } from "@kyr/node-kit/limited-threads.ts";
+import { serveRequests } from "@kyr/node-kit/thread-server.ts";
+import type { ThreadData } from "./word-engine.ts";
 
 /** Runs in a thread of its own: indexes one document for each request. */
 

@@ -11,6 +11,7 @@ import {
 } from "@kyr/agent-protocol/live-document.ts";
 import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import * as word from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { THREAD_COUNT } from "@kyr/node-kit/limited-threads.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { folderOf } from "@kyr/test-kit/write-files.ts";
@@ -20,9 +21,9 @@ import { fillDisk } from "../testing/full-disk.ts";
 import type { BlockContext } from "./block-context.ts";
 import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
+import { documentThreads } from "./document-threads.ts";
 import { DocumentLibrary, documentsAmong, paragraphsOf } from "./library.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";
 
@@ -32,7 +33,7 @@ async function folderWith(name: string, content: Uint8Array | string) {
   const path = join(folder, name);
   await writeFile(path, content);
   const open = (runtimeDir?: string) => {
-    const readers: DocumentReaders = new ThreadPool(READER_MODULE, runtimeDir);
+    const readers: DocumentReaders = documentThreads(READER_MODULE, runtimeDir);
     return new DocumentLibrary({ workdir: folder, docbundlesRoot, readers });
   };
   const indexFile = join(canonicalBundleDir(docbundlesRoot, path), "content/irlite@a5c681e6.json");

@@ -4,10 +4,12 @@ import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { isDiskFull } from "@kyr/node-kit/files.ts";
+import { LimitError } from "@kyr/node-kit/limited-threads.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
+import { documentThreads, indexInThread } from "./document-threads.ts";
 import { FolderReading } from "./folder-reading.ts";
 import type { FoundFile, WalkedFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
@@ -15,7 +17,6 @@ import { Preparation } from "./preparation.ts";
 import { seemsIndexed } from "./stored-index.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { readingLimitMs, SlowWorkError, ThreadPool } from "./thread-pool.ts";
 import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
@@ -100,7 +101,7 @@ export class DocumentLibrary {
     const {
       workdir,
       docbundlesRoot,
-      readers = new ThreadPool(READER_MODULE),
+      readers = documentThreads(READER_MODULE),
       reportProgress = () => {},
       patienceMs = 5000,
     } = options;
@@ -205,7 +206,7 @@ export class DocumentLibrary {
       entry.length = (await document).length;
     } catch (error) {
       // Only a document that takes too long is not tried again, as that would be as slow.
-      const mayRetry = !(error instanceof SlowWorkError);
+      const mayRetry = !(error instanceof LimitError);
       if (mayRetry && this.#documents.get(path) === entry) this.#documents.delete(path);
       throw error;
     }
@@ -340,8 +341,7 @@ function blockReader(readers: DocumentReaders): RenditionProvider {
 }
 
 function indexPdf(readers: DocumentReaders, bytes: Uint8Array): Promise<Uint8Array> {
-  const limitMs = readingLimitMs(bytes);
-  return readers.run({ kind: "pdf", bytes, fileName: "document.pdf" }, { limitMs });
+  return indexInThread(readers, { kind: "pdf", bytes, fileName: "document.pdf" });
 }
 
 async function readText(path: string, size: number): Promise<ReadDocument> {

@@ -1,7 +1,7 @@
+import { Thread } from "@kyr/node-kit/limited-threads.ts";
 import type { UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
 import type { EditorRequest } from "./pdf-editor.ts";
 import { PDF_EDITOR_MODULE } from "./thread-modules.ts";
-import { Thread } from "./thread-pool.ts";
 
 /**
  * Runs one operation on a PDF, whether it is open on screen or not. Callers await each call before

@@ -1,8 +1,8 @@
 import { workerData } from "node:worker_threads";
+import { serveRequests } from "@kyr/node-kit/thread-server.ts";
 import { nodePdfOpener } from "@kyr/pagewell-viewer/edits/open-in-node.ts";
 import { editUnopenedPdf, type UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
 import { CHARACTER_MAPS } from "@kyr/pdf-text/character-maps.ts";
-import { serveRequests } from "./thread-server.ts";
 
 /** Runs in a thread of its own: holds the PDF that it was started with, and runs one call a request. */
 

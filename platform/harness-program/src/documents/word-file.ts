@@ -3,8 +3,7 @@ import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
 import type { Container } from "@kyr/docx-model/draft.ts";
 import { clauseNumbersOf } from "./clause-numbers.ts";
-import type { ThreadData } from "./thread-pool.ts";
-import { engineInThread } from "./word-engine.ts";
+import { engineInThread, type ThreadData } from "./word-engine.ts";
 import { indexWord, type WordIndex } from "./word-index.ts";
 
 let engine: AuthoringEngine | undefined;

@@ -9,7 +9,7 @@ import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
-import { readingLimitMs } from "./thread-pool.ts";
+import { indexInThread } from "./document-threads.ts";
 import type { WordIndex } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
@@ -90,8 +90,7 @@ export class WordReader {
   }
 
   #index(bytes: Uint8Array, fileName: string): Promise<Uint8Array> {
-    const limitMs = readingLimitMs(bytes);
-    return this.#readers.run({ kind: "word", bytes, fileName }, { limitMs });
+    return indexInThread(this.#readers, { kind: "word", bytes, fileName });
   }
 }
 

@@ -3,12 +3,12 @@ import { readingOf } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { VIEWER_LEFT } from "@kyr/agent-protocol/live-document.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
+import { serveCalls } from "@kyr/node-kit/thread-server.ts";
 import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
-import { serveCalls } from "../documents/thread-server.ts";
 import type { WordOutcome, WordRequest, WordThreads } from "./word-thread.ts";
 import type { WORD_WORK } from "./word-work.ts";
 

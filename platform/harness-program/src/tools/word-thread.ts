@@ -1,9 +1,9 @@
 import { type MessagePort, workerData } from "node:worker_threads";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
-import type { ThreadData, ThreadPool } from "../documents/thread-pool.ts";
-import { callOver, serveRequests } from "../documents/thread-server.ts";
-import { engineInThread } from "../documents/word-engine.ts";
+import type { ThreadPool } from "@kyr/node-kit/limited-threads.ts";
+import { callOver, serveRequests } from "@kyr/node-kit/thread-server.ts";
+import { engineInThread, type ThreadData } from "../documents/word-engine.ts";
 import { forAgent, WORD_WORK } from "./word-work.ts";
 
 /** Runs in a thread of its own: does the work of one Word tool for each request. */

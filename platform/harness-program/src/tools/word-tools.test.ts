@@ -27,9 +27,9 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { OpenDocuments } from "../app/open-documents.ts";
 import type { DocumentReaders } from "../documents/document-reader.ts";
+import { documentThreads } from "../documents/document-threads.ts";
 import { DocumentLibrary } from "../documents/library.ts";
 import { READER_MODULE, WORD_MODULE } from "../documents/thread-modules.ts";
-import { ThreadPool } from "../documents/thread-pool.ts";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
@@ -67,8 +67,8 @@ const LEASE = docxOf(
 );
 
 const RUNTIME = stagedRuntime();
-const READERS: DocumentReaders = new ThreadPool(READER_MODULE, RUNTIME);
-const THREADS: WordThreads = new ThreadPool(WORD_MODULE, RUNTIME);
+const READERS: DocumentReaders = documentThreads(READER_MODULE, RUNTIME);
+const THREADS: WordThreads = documentThreads(WORD_MODULE, RUNTIME);
 
 /** The tools of a confined job whose folder holds this file. `use` works on it and returns text. */
 function toolsOn(

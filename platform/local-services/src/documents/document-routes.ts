@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { LimitError, readingLimitMs } from "@kyr/node-kit/limited-threads.ts";
 import type { Authorize } from "../account/authorize.ts";
 import { PRODUCT_SCOPES } from "../account/scopes.ts";
 import { DOCUMENT_OPERATION_PRICE, pay } from "../billing/ledger.ts";
@@ -13,21 +13,20 @@ import {
   readBytes,
   refusalReply,
 } from "../server/route.ts";
-import { assemblePdf, assembleTexts, textsOf, type Uploads } from "./assembly.ts";
-import { checkParseInstructions, notSupported, readBuildInstructions } from "./instructions.ts";
+import { notSupported, readBuildInstructions } from "./instructions.ts";
+import type { DocumentRequest, UploadReaders } from "./upload-reader.ts";
 
 const MAX_UPLOAD_BYTES = 200 * 1024 * 1024;
-
-interface DocumentRequest {
-  instructions: unknown;
-  uploads: Uploads;
-}
 
 /**
  * The document API, as far as it can really be done here: pages are put together and rotated, and
  * text is extracted. Everything else is refused whole, and costs nothing.
  */
-export function documentRoutes(store: Store, authorize: Authorize): Route[] {
+export function documentRoutes(
+  store: Store,
+  authorize: Authorize,
+  readers: UploadReaders,
+): Route[] {
   function route(
     path: Route["path"],
     product: ProductName,
@@ -42,31 +41,18 @@ export function documentRoutes(store: Store, authorize: Authorize): Route[] {
     }
     return { method: "POST", path, handle: (call) => handle(call).catch(refusalWithReason) };
   }
+  const inThread = (work: "build" | "parse") => (request: DocumentRequest) =>
+    replyInThread(readers, work, request);
   const refusing = (what: string) => () => Promise.reject(notSupported(what));
 
   return [
-    route("/build", "processor", build),
+    route("/build", "processor", inThread("build")),
     route("/analyze_build", "processor", analyzeBuild, 0),
     route("/sign", "processor", refusing("signing")),
     route("/ai/redact", "processor", refusing("redaction")),
-    route("/extraction/parse", "data_extraction", parse),
+    route("/extraction/parse", "data_extraction", inThread("parse")),
     route("/extraction/extract", "data_extraction", refusing("field extraction")),
   ];
-}
-
-async function build(request: DocumentRequest): Promise<Reply> {
-  const instructions = readBuildInstructions(request.instructions);
-  const { type } = instructions.output;
-  if (type === "pdf") {
-    const body = await assemblePdf(instructions, request.uploads);
-    return { status: 200, headers: { "content-type": "application/pdf" }, body };
-  }
-  const texts = await assembleTexts(instructions, request.uploads);
-  if (type === "json-content") {
-    return json({ pages: texts.map((plainText, pageIndex) => ({ pageIndex, plainText })) });
-  }
-  const headers = { "content-type": "text/markdown; charset=utf-8" };
-  return { status: 200, headers, body: markdownOf(texts) };
 }
 
 async function analyzeBuild({ instructions }: DocumentRequest): Promise<Reply> {
@@ -74,24 +60,19 @@ async function analyzeBuild({ instructions }: DocumentRequest): Promise<Reply> {
   return json({ parts: parts.length, output: output.type });
 }
 
-async function parse({ instructions, uploads }: DocumentRequest): Promise<Reply> {
-  checkParseInstructions(instructions);
-  const file = uploads.get("file");
-  if (!file) throw new Refusal(400, "invalid_request", 'No file was uploaded as "file".');
-  const texts = await textsOf(file);
-  const markdown = markdownOf(texts);
-  if (!markdown) throw notSupported("a file without text, which needs OCR");
-  return json({
-    requestId: randomUUID(),
-    configuration: { mode: "text", outputFormat: "markdown" },
-    output: { markdown },
-    metrics: { pagesProcessed: texts.length },
+/** Throws with `Refusal` for a file that takes too long or too much memory, too. */
+async function replyInThread(
+  readers: UploadReaders,
+  work: "build" | "parse",
+  request: DocumentRequest,
+): Promise<Reply> {
+  const length = [...request.uploads.values()].reduce((sum, { length }) => sum + length, 0);
+  const limitMs = readingLimitMs({ length });
+  const outcome = await readers.run({ work, ...request }, { limitMs }).catch((error) => {
+    throw error instanceof LimitError ? notSupported(`this file: ${error.message}`) : error;
   });
-}
-
-/** A page's text has one block on each line; each becomes a paragraph. */
-function markdownOf(texts: readonly string[]): string {
-  return texts.flatMap((text) => text.split("\n").filter(Boolean)).join("\n\n");
+  if ("reply" in outcome) return outcome.reply;
+  throw new Refusal(...outcome.refusal);
 }
 
 /** Reads a JSON body of instructions, or a form with the instructions and the files. */

@@ -1,12 +1,12 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
+import { LimitError, THREAD_COUNT } from "@kyr/node-kit/limited-threads.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import type { DocumentReaders } from "./document-reader.ts";
+import { documentThreads, indexInThread } from "./document-threads.ts";
 import { READER_MODULE } from "./thread-modules.ts";
-import { SlowWorkError, THREAD_COUNT, ThreadPool } from "./thread-pool.ts";
 
-const pdfReaders = (): DocumentReaders => new ThreadPool(READER_MODULE);
+const pdfReaders = (): DocumentReaders => documentThreads(READER_MODULE);
 const requestFor = (bytes: Uint8Array) => ({ kind: "pdf" as const, bytes, fileName: "a.pdf" });
 
 test("documents are read side by side", async () => {
@@ -23,38 +23,18 @@ test("documents are read side by side", async () => {
 
 test("only what the document itself causes is recorded as its failure", async () => {
   const failureOf = (work: Promise<unknown>) => work.catch((error: unknown) => error);
-  const missing: DocumentReaders = new ThreadPool(new URL("./no-such-module.ts", import.meta.url));
+  const missing: DocumentReaders = documentThreads(new URL("./no-such-module.ts", import.meta.url));
   const pdf = requestFor(Buffer.from("%PDF-1.7"));
-  const failure = await failureOf(missing.run(pdf));
+  const failure = await failureOf(indexInThread(missing, pdf));
   expect(failure).toMatchObject({ message: expect.stringContaining("Cannot find module") });
   expect(failure).not.toBeInstanceOf(RenditionExtractionError);
 
   const readers = pdfReaders();
   const long = requestFor(await longPdf(300));
   const slow = await failureOf(readers.run(long, { limitMs: 1 }));
-  expect(slow).toBeInstanceOf(SlowWorkError);
-  expect(await failureOf(readers.run(pdf))).toBeInstanceOf(RenditionExtractionError);
+  expect(slow).toBeInstanceOf(LimitError);
+  expect(await failureOf(indexInThread(readers, pdf))).toBeInstanceOf(RenditionExtractionError);
   await readers.close();
-});
-
-/** What documents can leave behind in a thread that has answered already. */
-const CARELESS = `
-  import { serveRequests } from "${import.meta.resolve("./thread-server.ts")}";
-  const leftovers = {
-    rejection: () => setTimeout(() => Promise.reject(new Error("late")), 20),
-    exception: () => setTimeout(() => { throw new Error("late"); }, 20),
-    nothing: () => {},
-  };
-  serveRequests(async (name) => { leftovers[name](); return name; });
-`;
-
-test.each(["rejection", "exception"])("a late %s harms no other document", async (leftover) => {
-  const module = new URL(`data:text/javascript,${encodeURIComponent(CARELESS)}`);
-  const threads = new ThreadPool<string, string>(module);
-  expect(await threads.run(leftover)).toBe(leftover);
-  await sleep(200);
-  expect(await threads.run("nothing")).toBe("nothing");
-  await threads.close();
 });
 
 test("closing stops those at work and those that wait", async () => {

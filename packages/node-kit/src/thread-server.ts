@@ -1,10 +1,20 @@
 import { Console } from "node:console";
 import { once } from "node:events";
 import { MessageChannel, type MessagePort, parentPort } from "node:worker_threads";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 
-/** The outcome of a call between threads. `reason` marks a document that is not worth trying again. */
+/** What work in another thread threw. */
+export class WorkError extends Error {
+  override name = "WorkError";
+  /** The `reason` of the original error, such as "password". With one, trying again won't help. */
+  readonly reason: string | undefined;
+
+  constructor(message: string, reason?: string) {
+    super(message);
+    this.reason = reason;
+  }
+}
+
+/** The outcome of a call between threads. */
 export type Reply<Value> = { value: Value } | { message: string; reason?: string };
 
 /** Runs work and describes its outcome, so that it can cross to another thread. */
@@ -12,18 +22,19 @@ export async function replyOf<Value>(work: () => Value | Promise<Value>): Promis
   try {
     return { value: await work() };
   } catch (error) {
-    const message = describeError(error);
-    return error instanceof RenditionExtractionError
-      ? { message, reason: error.reason }
-      : { message };
+    const { reason } = Object(error);
+    return { message: messageOf(error), ...(typeof reason === "string" && { reason }) };
   }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
 }
 
 /** The value of a reply. Throws what the other thread's work threw. */
 export function resultOf<Value>(reply: Reply<Value>): Value {
   if ("value" in reply) return reply.value;
-  const { reason, message } = reply;
-  throw reason ? new RenditionExtractionError(reason, message) : new Error(message);
+  throw new WorkError(reply.message, reply.reason);
 }
 
 /** Answers the requests of a `ThreadPool`, in a thread that was started for that. */
@@ -32,7 +43,7 @@ export function serveRequests<Request, Value>(work: (request: Request) => Promis
   globalThis.console = new Console(process.stderr, process.stderr);
   // A damaged document can leave promises behind that reject after its reply has been sent, when the
   // thread works on the next one already.
-  process.on("unhandledRejection", (reason) => console.error(describeError(reason)));
+  process.on("unhandledRejection", (reason) => console.error(reason));
   parentPort?.on("message", async (request: Request) => {
     parentPort?.postMessage(await replyOf(() => work(request)));
   });

@@ -1,9 +1,7 @@
 import { availableParallelism } from "node:os";
 import { type Transferable, Worker } from "node:worker_threads";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
-import { hasCode } from "@kyr/node-kit/files.ts";
-import { type Reply, resultOf } from "./thread-server.ts";
+import { hasCode } from "./files.ts";
+import { messageOf, type Reply, resultOf, WorkError } from "./thread-server.ts";
 
 /** How many threads of a pool work at the same time. */
 export const THREAD_COUNT = Math.max(1, Math.min(4, availableParallelism() - 1));
@@ -17,8 +15,8 @@ const IDLE_MS = 10_000;
  */
 const TIME_LIMIT_MS = 5 * 60_000;
 
-/** The same for merely reading a document of this size. */
-export function readingLimitMs({ length }: Uint8Array): number {
+/** The same for merely reading a document of this size, in bytes. */
+export function readingLimitMs({ length }: { length: number }): number {
   return 30_000 * (1 + length / 1e6);
 }
 
@@ -27,14 +25,6 @@ const PATIENCE = 10;
 
 /** A small young generation makes a thread collect garbage early. */
 const MEMORY_LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 24 };
-
-/** What a thread gets when it starts. */
-export interface ThreadData {
-  /** The document runtime folder, in which the engine for Word documents may be staged. */
-  runtimeDir: string | undefined;
-  /** The program's own script, beside which the engine may lie too. */
-  program: string | undefined;
-}
 
 interface RequestOptions {
   /** Stops the work, and the thread with it. */
@@ -50,17 +40,17 @@ interface RequestOptions {
  */
 export class ThreadPool<Request, Value> {
   readonly #module: URL;
-  readonly #data: ThreadData;
+  readonly #workerData: unknown;
   readonly #busy = new Set<Thread<Value>>();
   readonly #idle: Thread<Value>[] = [];
   readonly #waiting: (() => void)[] = [];
   #isClosed = false;
   #idleTimer: NodeJS.Timeout | undefined;
 
-  /** `module` answers the requests with `serveRequests`. */
-  constructor(module: URL, runtimeDir?: string) {
+  /** `module` answers the requests with `serveRequests`. Each thread gets the data when it starts. */
+  constructor(module: URL, workerData?: unknown) {
     this.#module = module;
-    this.#data = { runtimeDir, program: process.argv[1] };
+    this.#workerData = workerData;
   }
 
   async run(request: Request, options: RequestOptions = {}): Promise<Value> {
@@ -78,7 +68,7 @@ export class ThreadPool<Request, Value> {
   async #runInThread(request: Request, options: RequestOptions): Promise<Value> {
     let thread = this.#idle.pop();
     while (thread?.ended) thread = this.#idle.pop();
-    thread ??= new Thread(this.#module, this.#data);
+    thread ??= new Thread(this.#module, this.#workerData);
     this.#busy.add(thread);
     try {
       return await thread.run(request, options);
@@ -102,9 +92,9 @@ export class ThreadPool<Request, Value> {
   }
 }
 
-/** Work on a document took more time than any legitimate one would. */
-export class SlowWorkError extends Error {
-  override name = "SlowWorkError";
+/** Work on a document took more time or memory than any legitimate one would. */
+export class LimitError extends WorkError {
+  override name = "LimitError";
 }
 
 const STOPPED = "the work on it was stopped";
@@ -124,8 +114,8 @@ export class Thread<Value> {
       const isTooLarge = hasCode(error, "ERR_WORKER_OUT_OF_MEMORY");
       this.#end(
         isTooLarge
-          ? new RenditionExtractionError("unreadable", "it takes too much memory")
-          : new Error(describeError(error), { cause: error }),
+          ? new LimitError("it takes too much memory", "unreadable")
+          : new Error(messageOf(error), { cause: error }),
       );
     });
     this.#worker.on("exit", () => this.#end(new Error(STOPPED)));
@@ -142,7 +132,7 @@ export class Thread<Value> {
       void this.close();
     };
     const timer = this.#limitTime(limitMs, () => {
-      if (this.#work === work) stop(new SlowWorkError("it takes too long"));
+      if (this.#work === work) stop(new LimitError("it takes too long"));
     });
     const onAbort = () => stop(signal!.reason);
     signal?.addEventListener("abort", onAbort, { once: true });
