@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { readdir, readFile, rename, stat, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { canonicalBundleDir } from "@kyr/agent-protocol/bundle-paths.ts";
@@ -217,6 +217,25 @@ test.each([
 ])("says why a document can't be read: %s", async (_, content, reason) => {
   const { path, open } = await folderWith("x.pdf", content);
   await expect(open().read({ path })).rejects.toThrow(reason);
+});
+
+test("a damaged document is read once, until it changes", async () => {
+  const damagedDocx = word.docxOf(word.paragraph(NOTICE)).slice(0, -40);
+  for (const [name, damaged] of [
+    ["a.pdf", Buffer.from("%PDF-1.7")],
+    ["a.docx", damagedDocx],
+    ["a.odt", damagedDocx],
+  ] as const) {
+    const { path, docbundlesRoot } = await folderWith(name, damaged);
+    const readers: DocumentReaders = documentThreads(READER_MODULE, stagedRuntime());
+    const run = vi.spyOn(readers, "run");
+    const library = new DocumentLibrary({ workdir: dirname(path), docbundlesRoot, readers });
+    for (const _ of [1, 2]) await expect(library.read({ path })).rejects.toThrow(/^it is /);
+    expect(run).toHaveBeenCalledTimes(1);
+    await writeFile(path, "%PDF-1.7 changed");
+    await expect(library.read({ path })).rejects.toThrow();
+    expect(run).toHaveBeenCalledTimes(2);
+  }
 });
 
 test("a Word file that begins with a thumbnail is indexed for the app, also by two jobs at once", async () => {

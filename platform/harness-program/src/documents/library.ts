@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/documents.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
-import { DocBundleError } from "@kyr/docbundle/errors.ts";
+import { DocBundleError, RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { LimitError } from "@kyr/node-kit/limited-threads.ts";
@@ -205,8 +205,8 @@ export class DocumentLibrary {
     try {
       entry.length = (await document).length;
     } catch (error) {
-      // Only a document that takes too long is not tried again, as that would be as slow.
-      const mayRetry = !(error instanceof LimitError);
+      // Reading a damaged or endless document again would end the same way, and hold up the others.
+      const mayRetry = !(error instanceof RenditionExtractionError || error instanceof LimitError);
       if (mayRetry && this.#documents.get(path) === entry) this.#documents.delete(path);
       throw error;
     }

@@ -1,6 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
+import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import type { Container } from "@kyr/docx-model/draft.ts";
 import { clauseNumbersOf } from "./clause-numbers.ts";
 import { engineInThread, type ThreadData } from "./word-engine.ts";
@@ -15,8 +16,8 @@ export async function indexWordFile(
   thread: ThreadData,
 ): Promise<WordIndex> {
   engine ??= engineInThread(thread);
-  const document = await engine.surface.open(bytes, { fileName }).catch((cause) => {
-    throw new Error(reasonOf(cause), { cause });
+  const document = await engine.surface.open(bytes, { fileName }).catch((error) => {
+    throw refusalOf(error) ?? error;
   });
   return {
     ...indexWord(await document.readingModel(), await clauseNumbersOf(document)),
@@ -36,11 +37,13 @@ function hasWords(container: Container): boolean {
 }
 
 /**
- * Extracts the bare reason from the engine's error, whose own message is a whole sentence about the
- * file.
+ * What the engine says against the file itself, which it will say each time. Its own message is a whole
+ * sentence about the file, and the bare reason is the cause.
  */
-function reasonOf(error: unknown): string {
-  if (error instanceof PdfImportError) return "it is a PDF file, whatever its name says";
+function refusalOf(error: unknown): Error | undefined {
+  const refuse = (reason: string) =>
+    new RenditionExtractionError("unreadable", reason, { cause: error });
+  if (error instanceof PdfImportError) return refuse("it is a PDF file, whatever its name says");
   const isRefusal = error instanceof Error && error.name === "DocumentImportError";
-  return describeError(isRefusal ? error.cause : error);
+  return isRefusal ? refuse(describeError(error.cause)) : undefined;
 }
