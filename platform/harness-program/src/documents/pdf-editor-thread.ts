@@ -1,4 +1,4 @@
-import { Thread } from "@kyr/node-kit/limited-threads.ts";
+import { LimitError, readingLimitMs, Thread } from "@kyr/node-kit/limited-threads.ts";
 import type { UnopenedPdf } from "@kyr/pagewell-viewer/edits/unopened-pdf.ts";
 import type { EditorRequest } from "./pdf-editor.ts";
 import { PDF_EDITOR_MODULE } from "./thread-modules.ts";
@@ -24,11 +24,15 @@ export async function withPdfEditor<T>(
   work: (call: PdfCall<UnopenedPdf>) => Promise<T>,
 ): Promise<T> {
   const thread = new Thread(PDF_EDITOR_MODULE, bytes);
+  const limitMs = readingLimitMs(bytes);
   try {
     return await work(async (name, ...values) => {
       const request: EditorRequest = { name, values };
-      return (await thread.run(request, { signal })) as never;
+      return (await thread.run(request, { signal, limitMs })) as never;
     });
+  } catch (cause) {
+    if (!(cause instanceof LimitError)) throw cause;
+    throw new Error(`This PDF can't be worked on: ${cause.message}.`, { cause });
   } finally {
     await thread.close();
   }
