@@ -3,7 +3,7 @@ import { LimitError, THREAD_COUNT } from "@kyr/node-kit/limited-threads.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import type { DocumentReaders } from "./document-reader.ts";
-import { documentThreads, indexInThread } from "./document-threads.ts";
+import { documentThreads, indexPdf } from "./document-threads.ts";
 import { READER_MODULE } from "./thread-modules.ts";
 
 const pdfReaders = (): DocumentReaders => documentThreads(READER_MODULE);
@@ -25,7 +25,7 @@ test("only what the document itself causes is recorded as its failure", async ()
   const failureOf = (work: Promise<unknown>) => work.catch((error: unknown) => error);
   const missing: DocumentReaders = documentThreads(new URL("./no-such-module.ts", import.meta.url));
   const pdf = requestFor(Buffer.from("%PDF-1.7"));
-  const failure = await failureOf(indexInThread(missing, pdf));
+  const failure = await failureOf(indexPdf(missing, pdf.bytes));
   expect(failure).toMatchObject({ message: expect.stringContaining("Cannot find module") });
   expect(failure).not.toBeInstanceOf(RenditionExtractionError);
 
@@ -33,7 +33,7 @@ test("only what the document itself causes is recorded as its failure", async ()
   const long = requestFor(await longPdf(300));
   const slow = await failureOf(readers.run(long, { limitMs: 1 }));
   expect(slow).toBeInstanceOf(LimitError);
-  expect(await failureOf(indexInThread(readers, pdf))).toBeInstanceOf(RenditionExtractionError);
+  expect(await failureOf(indexPdf(readers, pdf.bytes))).toBeInstanceOf(RenditionExtractionError);
   await readers.close();
 });
 

@@ -13,15 +13,13 @@ export function documentThreads<Request, Value>(
 }
 
 /**
- * Makes the index of a document. Throws a `RenditionExtractionError` when the document can never have
- * one.
+ * Makes the index of a PDF. Throws a `RenditionExtractionError`, which is stored with the document, when
+ * it can never have one.
  */
-export async function indexInThread(
-  readers: DocumentReaders,
-  request: ReaderRequest,
-): Promise<Uint8Array> {
+export async function indexPdf(readers: DocumentReaders, bytes: Uint8Array): Promise<Uint8Array> {
+  const request: ReaderRequest = { kind: "pdf", bytes, fileName: "document.pdf" };
   try {
-    return await readers.run(request, { limitMs: readingLimitMs(request.bytes) });
+    return await readers.run(request, { limitMs: readingLimitMs(bytes) });
   } catch (cause) {
     if (!(cause instanceof WorkError && cause.reason)) throw cause;
     throw new RenditionExtractionError(cause.reason, cause.message, { cause });

@@ -238,6 +238,17 @@ test("a damaged document is read once, until it changes", async () => {
   }
 });
 
+test("a Word file that the engine refuses is read as soon as a later engine can", async () => {
+  const { path, open } = await folderWith("a.docx", word.docxOf(word.paragraph(NOTICE)));
+  const refusing = `
+    const refusal = { name: "DocumentImportError", cause: "it is too new" };
+    const refuse = async () => { throw Object.assign(new Error(), refusal); };
+    export const createInkwrightSystem = async () => ({ import: refuse });
+  `;
+  await expect(open(stagedRuntime(refusing)).read({ path })).rejects.toThrow("it is too new");
+  expect((await open(stagedRuntime()).read({ path })).passages).toMatchObject([{ text: NOTICE }]);
+});
+
 test("a Word file that begins with a thumbnail is indexed for the app, also by two jobs at once", async () => {
   const parts = word.partsOf(word.docxOf(word.paragraph(NOTICE)));
   const bytes = word.zipOf({ "docProps/thumbnail.jpeg": randomBytes(8000), ...parts });

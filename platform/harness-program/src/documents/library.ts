@@ -5,11 +5,12 @@ import { DocBundleError, RenditionExtractionError } from "@kyr/docbundle/errors.
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { isDiskFull } from "@kyr/node-kit/files.ts";
 import { LimitError } from "@kyr/node-kit/limited-threads.ts";
+import { WorkError } from "@kyr/node-kit/thread-server.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
-import { documentThreads, indexInThread } from "./document-threads.ts";
+import { documentThreads, indexPdf } from "./document-threads.ts";
 import { FolderReading } from "./folder-reading.ts";
 import type { FoundFile, WalkedFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
@@ -205,9 +206,7 @@ export class DocumentLibrary {
     try {
       entry.length = (await document).length;
     } catch (error) {
-      // Reading a damaged or endless document again would end the same way, and hold up the others.
-      const mayRetry = !(error instanceof RenditionExtractionError || error instanceof LimitError);
-      if (mayRetry && this.#documents.get(path) === entry) this.#documents.delete(path);
+      if (!isFinal(error) && this.#documents.get(path) === entry) this.#documents.delete(path);
       throw error;
     }
     return document;
@@ -257,6 +256,12 @@ const STORE_TROUBLES: Partial<Record<string, string>> = {
 function explainStoreFailure(error: unknown): never {
   const reason = error instanceof DocBundleError && STORE_TROUBLES[error.code];
   throw reason ? new Error(reason, { cause: error }) : error;
+}
+
+/** Whether reading the document again would end the same way, and hold up the others. */
+function isFinal(error: unknown): boolean {
+  if (error instanceof WorkError) return error instanceof LimitError || error.reason !== undefined;
+  return error instanceof RenditionExtractionError;
 }
 
 interface KnownDocument {
@@ -338,10 +343,6 @@ function blockReader(readers: DocumentReaders): RenditionProvider {
       converter: "local:pdf-blocks",
     }),
   };
-}
-
-function indexPdf(readers: DocumentReaders, bytes: Uint8Array): Promise<Uint8Array> {
-  return indexInThread(readers, { kind: "pdf", bytes, fileName: "document.pdf" });
 }
 
 async function readText(path: string, size: number): Promise<ReadDocument> {

@@ -6,10 +6,10 @@ import { DocBundle } from "@kyr/docbundle/doc-bundle.ts";
 import { ValidationError } from "@kyr/docbundle/errors.ts";
 import { detectedFormat, type RenditionProvider } from "@kyr/docbundle/renditions.ts";
 import { isDiskFull } from "@kyr/node-kit/files.ts";
+import { readingLimitMs } from "@kyr/node-kit/limited-threads.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
-import { indexInThread } from "./document-threads.ts";
 import type { WordIndex } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
@@ -89,8 +89,10 @@ export class WordReader {
     return true;
   }
 
+  /** A refusal is not stored with the document, as a later engine may be able to read it. */
   #index(bytes: Uint8Array, fileName: string): Promise<Uint8Array> {
-    return indexInThread(this.#readers, { kind: "word", bytes, fileName });
+    const limitMs = readingLimitMs(bytes);
+    return this.#readers.run({ kind: "word", bytes, fileName }, { limitMs });
   }
 }
 

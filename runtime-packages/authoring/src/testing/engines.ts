@@ -28,10 +28,10 @@ export function sdkHome(
   return home;
 }
 
-/** A document runtime folder in which the engine's sources are staged, for a thread or process to find. */
-export function stagedRuntime(): string {
+/** A document runtime folder in which an `sdkHome` is staged, for a thread or process to find. */
+export function stagedRuntime(entry?: string): string {
   const runtimeDir = temporaryFolder();
-  sdkHome(stagedAuthoringRuntime(runtimeDir).inkwright);
+  sdkHome(stagedAuthoringRuntime(runtimeDir).inkwright, entry);
   return runtimeDir;
 }
 
