@@ -1,5 +1,5 @@
 import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
-import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { endlessPdf, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
@@ -304,6 +304,7 @@ test("a document's scripts never run and its links never replace the viewer", as
 test.each([
   ["protected by a password", () => encryptedLease({ userPassword: "view" })],
   ["damaged and cannot be opened", async () => new TextEncoder().encode("%PDF-1.7 and no more")],
+  ["damaged and cannot be opened", () => endlessPdf("page")],
 ])("a file that is %s fails the load and leaves nothing behind", async (sentence, make) => {
   const { page } = await pageWith(await make());
   await expect(loadViewer(page)).rejects.toThrow(sentence);

@@ -16,6 +16,9 @@ export function assetUrl(path: string): string {
   return new URL(path, import.meta.url).href;
 }
 
+/** The viewer makes a box for each page, and a small damaged or malicious file can have any number. */
+const MAX_PAGES = 100_000;
+
 /** Returns the function that opens documents in the worker that is starting, or else in a new one. */
 export function pdfOpener(starting?: Promise<Worker>): OpenPdf {
   GlobalWorkerOptions.workerSrc = assetUrl("worker.js");
@@ -23,7 +26,7 @@ export function pdfOpener(starting?: Promise<Worker>): OpenPdf {
   return async (data) => {
     const port = await starting;
     worker ??= PDFWorker.create({ port, verbosity: VerbosityLevel.ERRORS });
-    return getDocument({
+    const document = await getDocument({
       data,
       worker,
       enableXfa: true,
@@ -34,5 +37,8 @@ export function pdfOpener(starting?: Promise<Worker>): OpenPdf {
       standardFontDataUrl: assetUrl("standard_fonts/"),
       wasmUrl: assetUrl("wasm/"),
     }).promise;
+    if (document.numPages <= MAX_PAGES) return document;
+    await document.loadingTask.destroy();
+    throw new Error("It has too many pages.");
   };
 }
