@@ -1,23 +1,45 @@
-import { setTimeout as sleep } from "node:timers/promises";
+import { once } from "node:events";
+import type { Worker } from "node:worker_threads";
 import { expect, test } from "vitest";
 import { ThreadPool } from "./limited-threads.ts";
 
-/** What documents can leave behind in a thread that has answered already. */
+/** Answers with the name of each document. One leaves a promise behind, and each may end the thread later. */
 const CARELESS = `
+  import { parentPort } from "node:worker_threads";
   import { serveRequests } from "${import.meta.resolve("./thread-server.ts")}";
-  const leftovers = {
-    rejection: () => setTimeout(() => Promise.reject(new Error("late")), 20),
-    exception: () => setTimeout(() => { throw new Error("late"); }, 20),
-    nothing: () => {},
-  };
-  serveRequests(async (name) => { leftovers[name](); return name; });
+  let rejected;
+  const rejectLate = (done) => setTimeout(() => {
+    Promise.reject(new Error("late"));
+    setImmediate(done);
+  });
+  parentPort.on("message", (name) => {
+    if (name === "failure") throw new Error("late");
+  });
+  serveRequests(async (name) => {
+    await rejected;
+    if (name === "promise") rejected = new Promise(rejectLate);
+    return name;
+  });
 `;
 
-test.each(["rejection", "exception"])("a late %s harms no other document", async (leftover) => {
-  const module = new URL(`data:text/javascript,${encodeURIComponent(CARELESS)}`);
-  const threads = new ThreadPool<string, string>(module);
-  expect(await threads.run(leftover)).toBe(leftover);
-  await sleep(200);
-  expect(await threads.run("nothing")).toBe("nothing");
+const carelessThreads = () =>
+  new ThreadPool<string, string>(new URL(`data:text/javascript,${encodeURIComponent(CARELESS)}`));
+
+test("a promise that rejects after its document was read harms no other document", async () => {
+  const threads = carelessThreads();
+  await threads.run("promise");
+  expect(await threads.run("next")).toBe("next");
+  await threads.close();
+});
+
+test("a thread that fails after its document was read gets no other document", async () => {
+  const threads = carelessThreads();
+  const started = once(process, "worker") as Promise<[Worker]>;
+  await threads.run("first");
+  const [thread] = await started;
+  const ended = new Promise((resolve) => thread.once("exit", resolve));
+  thread.postMessage("failure");
+  await ended;
+  expect(await threads.run("next")).toBe("next");
   await threads.close();
 });
