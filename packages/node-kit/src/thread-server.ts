@@ -43,7 +43,7 @@ export function serveRequests<Request, Value>(work: (request: Request) => Promis
   globalThis.console = new Console(process.stderr, process.stderr);
   // A damaged document can leave promises behind that reject after its reply has been sent, when the
   // thread works on the next one already.
-  process.on("unhandledRejection", (reason) => console.error(reason));
+  process.on("unhandledRejection", (reason) => console.error(messageOf(reason)));
   parentPort?.on("message", async (request: Request) => {
     parentPort?.postMessage(await replyOf(() => work(request)));
   });
