@@ -42,18 +42,61 @@ const WORKER_FAULTS = [
   },
 ];
 
-/** The lines of a typed text, as the browser shows them. */
-const EXTRACT_TEXT = String.raw`#extractText() {
+/**
+ * A line that is typed or pasted goes on in a new one near the edge of the page. Beside that edge, the
+ * text moves to the left until a line has room for a date or a name. The lines are read at each input,
+ * because a hidden text has none, and only as many as a page could show.
+ */
+const LINES = String.raw`#typedText = "";
+  #beginTyping() {
+    this.#typedText = this.#content;
+    const [pageWidth, pageHeight] = this.pageDimensions;
+    const room = {
+      0: (1 - this.x) * pageWidth,
+      90: this.y * pageHeight,
+      180: this.x * pageWidth,
+      270: (1 - this.y) * pageHeight
+    }[this.rotation];
+    const longest = Math.max(room - 12, (this.width ?? 0) * pageWidth, 144);
+    this.editorDiv.style.setProperty("--longest-line", longest + "px");
+  }
+  #extractText() {
     const lines = [];
     let isLineOpen = false;
+    let linePlace;
+    const side = this.rotation % 180 === this.parentRotation % 180 ? "top" : "left";
+    const range = document.createRange();
+    const placeOf = (node, index) => {
+      const letter = index + node.nodeValue.slice(index).search(/\S/);
+      if (letter < index) return linePlace;
+      range.setStart(node, letter);
+      range.setEnd(node, letter + 1);
+      return range.getBoundingClientRect()[side];
+    };
+    const readText = (node) => {
+      const text = node.nodeValue;
+      for (let start = 0, end; start < text.length; start = end) {
+        if (!isLineOpen) linePlace = undefined;
+        const place = placeOf(node, start);
+        const isNewLine = !isLineOpen || place !== (linePlace ?? place);
+        linePlace = place;
+        let last = start;
+        end = text.length;
+        while (lines.length < 500 && end - last > 1) {
+          const middle = (last + end) >> 1;
+          if (placeOf(node, middle) === place) last = middle;
+          else end = middle;
+        }
+        const part = text.slice(start, end).replaceAll(EOL_PATTERN, "");
+        if (!isNewLine) lines[lines.length - 1] += part;
+        else lines.push(isLineOpen ? part.trimStart() : part);
+        isLineOpen = true;
+      }
+    };
     const read = ({ childNodes }) => {
       for (const child of childNodes) {
         if (child.nodeType === Node.TEXT_NODE) {
-          const text = child.nodeValue.replaceAll(EOL_PATTERN, "");
-          if (!text) continue;
-          if (isLineOpen) lines[lines.length - 1] += text;
-          else lines.push(text);
-          isLineOpen = true;
+          readText(child);
         } else if (child.nodeName === "BR") {
           if (!isLineOpen) lines.push("");
           isLineOpen = false;
@@ -66,7 +109,7 @@ const EXTRACT_TEXT = String.raw`#extractText() {
       }
     };
     read(this.editorDiv);
-    return lines.join("\n");
+    return lines.join("\n").trimEnd();
   }
   `;
 
@@ -76,7 +119,26 @@ const EDITOR_FAULTS = [
   // joins two in a line with an element for each.
   {
     fault: /#extractText\(\) \{\s*const buffer = .*?(?=#setEditorDimensions\(\) \{)/s,
-    mended: EXTRACT_TEXT,
+    mended: LINES,
+  },
+  {
+    fault:
+      /this\.editorDiv\.contentEditable = true;\s*this\._isDraggable = false;\s*this\.div\.remove/,
+    mended: "this.#beginTyping();\n    $&",
+  },
+  {
+    fault: /editorDivInput\(event\) \{/,
+    mended: "$&\n    this.#typedText = this.#extractText();",
+  },
+  // From then on, each line stays as it is.
+  {
+    fault: /(const newText = this\.#content = )this\.#extractText\(\)\.trimEnd\(\);/,
+    mended: "$1this.#typedText;\n    this.#setContent();",
+  },
+  // With such spaces, all words of a line would be one.
+  {
+    fault: /(#deserializeContent\(content\) \{\s*return content)\.replaceAll\(" ", "\\xa0"\)/,
+    mended: String.raw`$1.replace(/^ | (?= |$)/gm, "\xa0")`,
   },
   // Where pdf.js pastes, the caret stays before the new words, and lines below the first can vanish.
   // What is dropped would bring lists and tables along, whose lines are no lines of the text.
@@ -88,7 +150,7 @@ const EDITOR_FAULTS = [
     event.preventDefault();
     const text = event.dataTransfer.getData("text").replace(/\\r?\\n$|\\xad/g, "");
     const lines = document.createElement("div");
-    lines.innerText = text.replace(/[^\\S\\r\\n]/g, "\\xa0");
+    lines.innerText = FreeTextEditor.#deserializeContent(text.replace(/[^\\S\\r\\n]/g, " "));
     document.execCommand("insertHTML", false, lines.innerHTML);
   }`,
   },
@@ -106,7 +168,7 @@ const EDITOR_FAULTS = [
   // typing, which moves the focus. With these two changes the stored text is the one on the page.
   {
     fault: /(#serializeContent\(\) \{\s*return )this\.#content\./,
-    mended: "$1(this.isInEditMode() ? this.#extractText().trimEnd() : this.#content).",
+    mended: "$1(this.isInEditMode() ? this.#typedText : this.#content).",
   },
   {
     fault: /(return this\.serializeDeleted\(\);\s*\}\s*)(const color = [^;]*this\.editorDiv)/,

@@ -1,5 +1,5 @@
 import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
-import type { Locator } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
   addAnnotation,
@@ -453,22 +453,54 @@ test("typing goes on after a look elsewhere, also when a script has changed the 
   ]);
 });
 
+/** Copies the text, as from a web page, and pastes it where the caret stands. */
+async function paste({ page }: { page: Page }, text: string): Promise<void> {
+  await page.evaluate((text) => {
+    const onCopy = (event: ClipboardEvent) => {
+      event.preventDefault();
+      event.clipboardData!.setData("text/plain", text);
+      event.clipboardData!.setData("text/html", `<ul><li><b>${text}</b></li></ul>`);
+    };
+    addEventListener("copy", onCopy, { once: true });
+    getSelection()!.selectAllChildren(document.body);
+    document.execCommand("copy");
+  }, text);
+  await page.keyboard.press("Control+v");
+}
+
+test.each([0, 90, 180, 270])(
+  "a long line goes on in new ones, in the window and in the file, on a page turned by %i degrees",
+  async (turnedBy) => {
+    const viewer = await view(await leasePdf(1, turnedBy));
+    const text = viewer.frame.locator(".freeTextEditor .internal");
+    const words = "The tenant pays the rent in advance, on the first working day of each month.";
+    await viewer.pickTool("Add text", "freetextEditing");
+    const { width } = (await viewer.pdfPage(1).boundingBox())!;
+    await viewer.pdfPage(1).click({ position: { x: width * 0.7, y: 300 } });
+    await viewer.page.keyboard.type(`${words} `);
+    await paste(viewer, `${words} ${"日本語".repeat(30)} `);
+    await viewer.page.keyboard.type("Paid.");
+    await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = "none"));
+    const [saved] = await (await viewer.save()).listAnnotations();
+    await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = ""));
+    const lines = saved!.text!.split("\n");
+    expect(lines.join("").replaceAll(" ", "")).toBe(
+      `${words}${words}${"日本語".repeat(30)}Paid.`.replaceAll(" ", ""),
+    );
+    const pageWidth = turnedBy % 180 === 0 ? 595 : 842;
+    const [box] = saved!.rects;
+    expect(box!.left / pageWidth).toBeCloseTo(0.7, 1);
+    expect(box!.left + box!.width).toBeLessThan(pageWidth);
+    // Less would make the letters smaller.
+    expect(box!.height / lines.length).toBeGreaterThan(13.5);
+    await viewer.page.keyboard.press("Escape");
+    expect((await text.innerText()).replaceAll("\xa0", " ")).toBe(saved!.text);
+  },
+);
+
 test("a text is saved with the lines that it shows, however they were made", async () => {
   const viewer = await view(await leasePdf());
   const { keyboard } = viewer.page;
-  const paste = async (text: string) => {
-    await viewer.page.evaluate((text) => {
-      const onCopy = (event: ClipboardEvent) => {
-        event.preventDefault();
-        event.clipboardData!.setData("text/plain", text);
-        event.clipboardData!.setData("text/html", `<ul><li><b>${text}</b></li></ul>`);
-      };
-      addEventListener("copy", onCopy, { once: true });
-      getSelection()!.selectAllChildren(document.body);
-      document.execCommand("copy");
-    }, text);
-    await keyboard.press("Control+v");
-  };
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
   for (const line of ["12 Main Street", "Linz", "Austria"]) {
@@ -484,11 +516,11 @@ test("a text is saved with the lines that it shows, however they were made", asy
   await keyboard.press("Backspace");
   await expectText("12 Main Street\nLinz\nAustria");
   // Tabs and soft hyphens, as they come from tables and web pages, would not be drawn in the file.
-  await paste("\t\u202f<o\u00adld>\r\n\r\nUpper\r\n");
+  await paste(viewer, "\t\u202f<o\u00adld>\r\n\r\nUpper\r\n");
   await keyboard.type("!");
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria");
   await keyboard.press("Control+End");
-  await paste("Europe");
+  await paste(viewer, "Europe");
   await keyboard.type(".");
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope.");
 
