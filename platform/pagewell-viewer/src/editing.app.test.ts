@@ -433,12 +433,15 @@ test("typing goes on after a look elsewhere, also when a script has changed the 
   await page.keyboard.press("ArrowLeft");
   await lookElsewhere(highlight);
   await page.keyboard.type("7");
+  const top = async () => (await frame.locator(".freeTextEditor").boundingBox())!.y;
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  const begunAt = await top();
+  await lookElsewhere(highlight);
+  expect(await top()).toBeCloseTo(begunAt, 0);
   await page.keyboard.type("The rent");
   await page.keyboard.press("Enter");
   await page.keyboard.type("is ");
-  const top = async () => (await frame.locator(".freeTextEditor").boundingBox())!.y;
   const typedAt = await top();
   await lookElsewhere(highlight);
   await page.keyboard.type("900");

@@ -13,12 +13,15 @@ export function noteLeftCaret(
   if (document.hasFocus()) return undefined;
   const typed = tools.typedText;
   if (typed) {
-    const { pageIndex, contentDiv, annotationElementId } = typed;
+    const { pageIndex, x, y, contentDiv, annotationElementId } = typed;
     const id = idOf(snapshotKey(typed.id, annotationElementId)) ?? annotationElementId;
     const lines = [...contentDiv.childNodes];
     const { focusNode, focusOffset } = document.getSelection()!;
     return () => {
-      const editor = id && tools.textOf(pageIndex, id);
+      // The file has no empty texts.
+      const editor = lettersOf(...lines)
+        ? id && tools.textOf(pageIndex, id)
+        : tools.beginText(pageIndex, x, y);
       if (!editor || lettersOf(editor.contentDiv) !== lettersOf(...lines)) return;
       editor.enterInEditMode();
       // The saved text lacks the space at its end.

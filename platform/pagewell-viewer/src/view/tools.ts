@@ -23,10 +23,13 @@ interface Editor {
   annotationElementId: string | null;
   editorType: string;
   pageIndex: number;
+  x: number;
+  y: number;
   comment: { text: string | null } | null;
   contentDiv: HTMLElement;
   isInEditMode(): boolean;
   enterInEditMode(): void;
+  fixAndSetPosition(): void;
   addToAnnotationStorage(): void;
 }
 
@@ -113,6 +116,16 @@ export class Tools {
   textOf(pageIndex: number, annotationId: string): Editor | undefined {
     const editors: Iterable<Editor> = this.#manager?.getEditors(pageIndex) ?? [];
     return [...editors].find((editor) => editor.annotationElementId === annotationId);
+  }
+
+  /** Begins a text in the place of another one, whose `x` and `y` these are. */
+  beginText(pageIndex: number, x: number, y: number): Editor | undefined {
+    const layer = this.#manager?.getLayer(pageIndex);
+    const editor: Editor | undefined = layer?.createAndAddNewEditor({ offsetX: 0, offsetY: 0 });
+    if (!editor) return undefined;
+    Object.assign(editor, { x, y });
+    editor.fixAndSetPosition();
+    return editor;
   }
 
   /** Has the storage follow a text from its first letter on. pdf.js adds it when its typing ends. */
