@@ -43,9 +43,11 @@ const WORKER_FAULTS = [
 ];
 
 /**
- * A line that is typed or pasted goes on in a new one near the edge of the page. Beside that edge, the
- * text moves to the left until a line has room for a date or a name. The lines are read at each input,
- * because a hidden text has none, and only as many as a page could show.
+ * Has typed and pasted lines go on in new ones at the edge of the page. Beside that edge, a text moves to
+ * the left until a line has room for a date or a name.
+ *
+ * The browser breaks the lines while somebody types. Here they are read as it shows them: at each input,
+ * since a hidden text shows none, and only as many as could be legible on a page.
  */
 const LINES = String.raw`#typedText = "";
   #beginTyping() {
@@ -59,6 +61,16 @@ const LINES = String.raw`#typedText = "";
     }[this.rotation];
     const longest = Math.max(room - 12, (this.width ?? 0) * pageWidth, 144);
     this.editorDiv.style.setProperty("--longest-line", longest + "px");
+  }
+  #breakLines() {
+    const isTyping = this.isInEditMode();
+    if (!isTyping) this.#beginTyping();
+    this.editorDiv.contentEditable = true;
+    this.#typedText = this.#extractText();
+    if (isTyping) return;
+    this.editorDiv.contentEditable = false;
+    this.#content = this.#typedText;
+    this.#setContent();
   }
   #extractText() {
     const lines = [];
@@ -128,7 +140,24 @@ const EDITOR_FAULTS = [
   },
   {
     fault: /editorDivInput\(event\) \{/,
-    mended: "$&\n    this.#typedText = this.#extractText();",
+    mended: `$&
+    if (!this.#typedText) this.#beginTyping();
+    this.#typedText = this.#extractText();`,
+  },
+  // Larger letters need more lines, and with the old size the old ones come back.
+  {
+    fault: /this\.#fontSize = size;(?=\s*this\.#setEditorDimensions)/,
+    mended: "$&\n      this.#breakLines();",
+  },
+  {
+    fault:
+      /(const savedFontsize = this\.#fontSize;.*?undo: )(setFontsize)\.bind\(this, savedFontsize\)/s,
+    mended: `const savedContent = this.#content;
+    $1() => {
+        this.#content = savedContent;
+        this.#setContent();
+        $2(savedFontsize);
+      }`,
   },
   // From then on, each line stays as it is.
   {

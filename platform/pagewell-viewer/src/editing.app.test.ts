@@ -483,21 +483,28 @@ test.each([0, 90, 180, 270])(
     await viewer.page.keyboard.type(`${words} `);
     await paste(viewer, `${words} ${"日本語".repeat(30)} `);
     await viewer.page.keyboard.type("Paid.");
-    await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = "none"));
-    const [saved] = await (await viewer.save()).listAnnotations();
-    await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = ""));
-    const lines = saved!.text!.split("\n");
-    expect(lines.join("").replaceAll(" ", "")).toBe(
-      `${words}${words}${"日本語".repeat(30)}Paid.`.replaceAll(" ", ""),
-    );
+    const saved = async () => (await (await viewer.save()).listAnnotations())[0]!;
+    const typed = await saved();
+    const letters = `${words}${words}${"日本語".repeat(30)}Paid.`.replaceAll(" ", "");
     const pageWidth = turnedBy % 180 === 0 ? 595 : 842;
-    const [box] = saved!.rects;
-    expect(box!.left / pageWidth).toBeCloseTo(0.7, 1);
-    expect(box!.left + box!.width).toBeLessThan(pageWidth);
-    // Less would make the letters smaller.
-    expect(box!.height / lines.length).toBeGreaterThan(13.5);
+    const expectOnPage = ({ text, rects: [box] }: typeof typed, fontSize: number) => {
+      expect(text!.replace(/\s/g, "")).toBe(letters);
+      expect(box!.left / pageWidth).toBeCloseTo(0.7, 1);
+      expect(box!.left + box!.width).toBeLessThan(pageWidth);
+      // With less room, the letters in the file would be smaller.
+      expect(box!.height / text!.split("\n").length).toBeGreaterThan(1.35 * fontSize);
+    };
+    const shownText = async () => (await text.innerText()).replaceAll("\xa0", " ");
+    expectOnPage(typed, 10);
     await viewer.page.keyboard.press("Escape");
-    expect((await text.innerText()).replaceAll("\xa0", " ")).toBe(saved!.text);
+    expect(await shownText()).toBe(typed.text);
+
+    await viewer.frame.getByTitle("Text size").selectOption("12");
+    const enlarged = await saved();
+    expectOnPage(enlarged, 12);
+    expect(await shownText()).toBe(enlarged.text);
+    await viewer.button("Undo").click();
+    expect((await saved()).text).toBe(typed.text);
   },
 );
 
@@ -578,10 +585,11 @@ test("zooming and hiding the pages loses no letter of a field or text", async ()
   expect(late!.rects[0]!.left).toBeCloseTo(early!.rects[0]!.left, 0);
   expect(late!.rects[0]!.top).toBeCloseTo(early!.rects[0]!.top, 0);
 
-  await keyboard.type(" 2026");
+  await keyboard.type(` 2026${", as agreed".repeat(12)}`);
   await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = "none"));
   const [hidden] = await (await viewer.save()).listAnnotations();
-  expect(hidden!.text).toBe("Paid in May 2026");
+  expect(hidden!.text).toMatch(/^Paid in May 2026(, *\n?as *\n?agreed){12}$/);
+  expect(hidden!.text).toContain("\n");
   expect(hidden!.rects[0]!.width).toBeGreaterThan(late!.rects[0]!.width);
 });
 
