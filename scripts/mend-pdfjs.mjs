@@ -225,6 +225,13 @@ const EDITOR_FAULTS = [
     fault: /\[\["ctrl\+s", "mac\+meta\+s", [^\]]*\], proto\.commitOrRemove, \{[^}]*\}\], /,
     mended: "",
   },
+  // The Tab key would end the typing, too. As in pasted words, a tab becomes a space.
+  {
+    fault: /(?=\[\["ctrl\+Enter", "mac\+meta\+Enter"\], proto\.commitOrRemove\])/,
+    mended: `[["Tab"], () => document.execCommand("insertText", false, " "), {
+      checker: (_, event) => !event.isComposing
+    }], `,
+  },
   // A click beside a text that is being typed would only end it. What is typed next would be lost, or
   // land in that text after the Enter key.
   {

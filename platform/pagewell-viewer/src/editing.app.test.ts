@@ -531,8 +531,9 @@ test("a text is saved with the lines that it shows, however they were made", asy
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria");
   await keyboard.press("Control+End");
   await paste(viewer, "Europe");
-  await keyboard.type(".");
-  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope.");
+  await keyboard.press("Tab");
+  await keyboard.type("EU.");
+  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope EU.");
 
   const { x, y, width, height } = (await viewer.frame.locator(".freeTextEditor").boundingBox())!;
   const devTools = await viewer.page.context().newCDPSession(viewer.page);
@@ -545,7 +546,7 @@ test("a text is saved with the lines that it shows, however they were made", asy
     const end = { x: x + width - 8, y: y + height - 12 };
     await devTools.send("Input.dispatchDragEvent", { type, ...end, data });
   }
-  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope.Asia\nAfrica");
+  await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope EU.Asia\nAfrica");
 });
 
 test("a page keeps the caret while others are read", async () => {
