@@ -185,7 +185,7 @@ test("notes with as many words as the model was told come whole, also when they 
 });
 
 test("no part of what is summed up ends in the middle of a number", async () => {
-  const message = { role: "user" as const, content: "18250 ".repeat(2000), timestamp: 1 };
+  const message = { role: "user" as const, content: "18250 ".repeat(4000), timestamp: 1 };
   const entries = [1, 2].map((id) => ({ id, kind: "pi.user" as const, message }));
   const { asked } = await summedUp({ entries, summary: undefined });
   expect(asked.length).toBeGreaterThan(2);

@@ -9,6 +9,7 @@ import {
 import { estimateContextTokens, estimateMessageTokens } from "@earendil-works/pi-ai/utils/estimate";
 import type { SavedSession, Summary } from "../session/saved-session.ts";
 import {
+  contextBeside,
   fittingLength,
   SHARES,
   shortened,
@@ -45,6 +46,8 @@ export interface Fill {
   fullness: number;
   /** How many tokens there are for each estimated one: several in some languages. */
   density: number;
+  /** How many tokens the instructions and tools take. */
+  overhead: number;
 }
 
 /**
@@ -57,7 +60,9 @@ export function fillOf(messages: readonly Message[], { model }: UsableModel): Fi
     0,
   );
   const tokens = Math.max(estimateContextTokens(messages).tokens, estimated);
-  return { fullness: tokens / usableContext(model), density: tokens / estimated };
+  const [head] = messages;
+  const overhead = head?.role === "system" ? estimateMessageTokens(head) : 0;
+  return { fullness: tokens / usableContext(model), density: tokens / estimated, overhead };
 }
 
 /** A message without thoughts, which providers may leave out by themselves. */
@@ -71,7 +76,9 @@ export interface SummaryOptions {
   instructions?: string | undefined;
   /** The person asked for the summary, so they are told why the provider refuses it. */
   isAsked?: boolean;
+  /** How the request is filled that the summary makes room in. */
   density?: number;
+  overhead?: number;
   /** All but the last step may be summed up. Where the model gives no notes, an excerpt stands in for them. */
   mustShrink?: boolean;
 }
@@ -85,11 +92,17 @@ export async function summaryOf(
   { entries, summary: last }: Pick<SavedSession, "entries" | "summary">,
   usable: UsableModel,
   signal: AbortSignal,
-  { instructions = "", isAsked = false, density = 1, mustShrink = false }: SummaryOptions = {},
+  {
+    instructions = "",
+    isAsked = false,
+    density = 1,
+    overhead = 0,
+    mustShrink = false,
+  }: SummaryOptions = {},
 ): Promise<Summary | undefined> {
   const recent = entries.filter(({ id }) => id >= (last?.keptFrom ?? 0));
   const steps = stepsOf(recent, usable.model);
-  let kept = (SHARES.kept * usableContext(usable.model)) / density;
+  let kept = (SHARES.kept * contextBeside(overhead, usable.model)) / density;
   let cut = cutOf(steps, kept);
   while (cut === 0 && mustShrink && kept > 1) {
     kept /= 2;
@@ -97,7 +110,8 @@ export async function summaryOf(
   }
   const given = last?.text ?? "";
   // Notes that a model with a larger context has taken are summed up themselves.
-  const isTooLong = given.length > textRoom(usable.model, SHARES.excerpt);
+  const longest = textRoom(usable.model, SHARES.excerpt, overhead);
+  const isTooLong = given.length > longest;
   const next = steps[cut];
   if (!next || (cut === 0 && !isTooLong)) return undefined;
   const madeAt = Date.now();
@@ -108,16 +122,23 @@ export async function summaryOf(
   };
   // All that the model has read fits into its context, also where tokens are short.
   const whole = transcript(textRoom(usable.model, 1));
-  const taken = await notesOf(whole, isTooLong ? "" : given, usable, signal, instructions);
+  const { notes, isWhole, refusal } = await notesOf(
+    whole,
+    isTooLong ? "" : given,
+    usable,
+    signal,
+    instructions,
+    { longest, wanted: writingRoom(usable.model, SHARES.notes, overhead) },
+  );
   if (signal.aborted) return undefined;
-  const summary = { text: taken.notes, keptFrom: next.from, madeAt };
-  if (taken.isWhole) return summary;
+  const summary = { text: notes, keptFrom: next.from, madeAt };
+  if (isWhole) return summary;
   if (mustShrink) {
-    const room = textRoom(usable.model, SHARES.excerpt) / density;
-    const text = withoutMiddle(`${taken.notes}\n\n${transcript(0)}`.trim(), room, LEFT_OUT);
+    const pieces = `${notes}\n\n${transcript(0)}`.trim();
+    const text = withoutMiddle(pieces, longest / density, LEFT_OUT);
     return { ...summary, text, isExcerpt: true };
   }
-  if (isAsked && taken.refusal) throw new Error(taken.refusal);
+  if (isAsked && refusal) throw new Error(refusal);
   return undefined;
 }
 
@@ -136,13 +157,13 @@ async function notesOf(
   usable: UsableModel,
   signal: AbortSignal,
   instructions: string,
+  lengths: { longest: number; wanted: number },
 ): Promise<Notes> {
   const { model, stream } = usable;
   const level = clampThinkingLevel(model, "off");
   const options = { signal, ...(level !== "off" && { reasoning: level }) };
   let notes = notesBefore;
   let room = textRoom(model, SHARES.summedUp);
-  const notesRoom = writingRoom(model, SHARES.notes);
   let failures = 0;
   let isSecondTry = false;
   for (let start = 0; start < text.length; ) {
@@ -151,7 +172,7 @@ async function notesOf(
     const part = text.slice(start, wordStart(text, start + length));
     const lineStart = text.lastIndexOf("\n", start - 1) + 1;
     const mark = lineStart < start && text.startsWith(QUOTED, lineStart) ? QUOTED : "";
-    const limit = `Write no more than ${Math.floor((notesRoom * share) / WORD_LENGTH)} words.`;
+    const limit = `Write no more than ${Math.floor((lengths.wanted * share) / WORD_LENGTH)} words.`;
     const conversation = `<conversation>\n${mark}${part}\n</conversation>`;
     const further = notes && `${FURTHER}\n\n<notes>\n${notes}\n</notes>`;
     const content = [TASK, limit, instructions, further, conversation].filter(Boolean).join("\n\n");
@@ -166,7 +187,7 @@ async function notesOf(
       isSecondTry = !isUsable;
       if (isSecondTry) continue;
       // Some models repeat what they read, and the next part needs room, too.
-      notes = withoutMiddle(written, textRoom(model, SHARES.excerpt), LEFT_OUT);
+      notes = withoutMiddle(written, lengths.longest, LEFT_OUT);
       start += part.length;
       failures = 0;
     }

@@ -18,9 +18,17 @@ const LEFT_OUT = " [… the middle is left out …] ";
  */
 export function decisionsOf(entries: readonly Entry[], room: number): string {
   const whole = decisionsIn(entries);
+  const [opening, ...others] = whole;
+  if (opening === undefined) return "";
+  const instruction = withoutMiddle(
+    opening,
+    Math.max(room / 2, fittingLength(whole, room)),
+    LEFT_OUT,
+  );
   const shortest = Math.min(MAX_LENGTH, Math.floor(room / 4));
-  const longest = fittingLength(whole, room);
-  const texts = whole.map((text) => withoutMiddle(text, Math.max(shortest, longest), LEFT_OUT));
+  const longest = fittingLength(others, room - instruction.length);
+  const limit = Math.max(shortest, longest);
+  const texts = [instruction, ...others.map((text) => withoutMiddle(text, limit, LEFT_OUT))];
   const first = longest >= shortest ? texts.length : fittingCount(texts, room / 2);
   const latest = fittingCount(texts.slice(first).reverse(), room / 2);
   const left = texts.length - first - latest;

@@ -4,16 +4,19 @@ import type {
   Message,
   Model,
   ToolResultMessage,
+  UserMessage,
 } from "@earendil-works/pi-ai";
 import type { Entry, Summary } from "../session/saved-session.ts";
-import { fitting, SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
+import { contextBeside, fitting, SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
 import { decisionsOf } from "./decisions.ts";
 import { withoutPicturesRefused, withUsablePictures } from "./request-pictures.ts";
-import { type Reply, type Said, stepsOf } from "./steps.ts";
+import { type Reply, stepsOf } from "./steps.ts";
 
 /** Providers refuse messages with more than 128 calls. */
 const MAX_CALLS = 100;
 const MAX_HALVINGS = 4;
+/** The first instruction and the question in hand keep so many characters in any context. */
+const LEAST_MESSAGE = 2000;
 /** What all providers take as a tool's name. */
 const MAX_NAME_LENGTH = 64;
 /** The ids of calls that all providers take; the second part is that of the item in one API. */
@@ -24,33 +27,39 @@ const CUT =
   "[Cut off here: this was more than you can read at once. Read fewer documents, or smaller parts, at a time.]";
 const LEFT_OUT =
   "\n[The middle of this message is left out: it is longer than you can read at once. Tell the person so.]\n";
+const SUMMED_UP = "\n[…]\n";
 const OPENING = "(The conversation begins with your message.)";
 export const GO_ON = "(Go on.)";
 
 /** The model that gets the request, and the ids that its messages hold so far. */
 interface Target {
   model: Model<Api>;
+  overhead: number;
   ids: Set<string>;
 }
 
 /**
  * The conversation as this model's provider takes it, whatever is stored: each call is followed by its
  * result, thoughts go only to the model that had them, and no step takes more than its share of the
- * context. Every request is built here.
+ * context. The overhead is what the instructions and tools take of that, in tokens. Every request is built
+ * here.
  */
 export function modelMessages(
   entries: readonly Entry[],
   summary: Summary | undefined,
   model: Model<Api>,
+  overhead = 0,
 ): Message[] {
   const recent = summary ? entries.filter(({ id }) => id >= summary.keptFrom) : entries;
-  const target: Target = { model, ids: new Set() };
+  const target: Target = { model, overhead, ids: new Set() };
   const steps = stepsOf(withoutPicturesRefused(recent), model);
   const messages = steps.flatMap((step) =>
-    step.kind === "said" ? said(step, target) : repeated(step, target),
+    step.kind === "said"
+      ? said(step.message, roomAfter(step.overflows, target, SHARES.step))
+      : repeated(step, target),
   );
   const last = steps.at(-1);
-  if (summary) messages.unshift(summaryMessage(summary, entries, model, last?.overflows));
+  if (summary) messages.unshift(...summedUp(summary, entries, target, last?.overflows));
   // Providers want the person to have the first word, and the last one or a tool's result.
   const [first] = messages;
   if (first?.role === "assistant") messages.unshift(personSays(OPENING, first));
@@ -58,7 +67,7 @@ export function modelMessages(
   if (last?.kind === "reply" && last.calls.length === 0) {
     messages.push(personSays(GO_ON, last.message));
   }
-  return withUsablePictures(messages, model);
+  return withUsablePictures(messages, model, contextBeside(overhead, model));
 }
 
 function personSays(content: string, { timestamp }: Message): Message {
@@ -69,16 +78,19 @@ function personSays(content: string, { timestamp }: Message): Message {
  * Each refusal of a request as too long halves what its steps and the summary may take. What is short stays
  * whole, however often the person has tried.
  */
-function roomAfter(overflows: number, model: Model<Api>, share: number): number {
-  return textRoom(model, share) / 2 ** Math.min(overflows, MAX_HALVINGS);
+function roomAfter(
+  overflows: number,
+  { model, overhead }: Target,
+  share: number,
+  least = 0,
+): number {
+  return Math.max(textRoom(model, share, overhead), least) / 2 ** Math.min(overflows, MAX_HALVINGS);
 }
 
-function said(step: Said, target: Target): Message[] {
-  const { content } = step.message;
-  if (typeof content !== "string") return [step.message];
-  if (!content.trim()) return [{ ...step.message, content: GO_ON }];
-  const room = roomAfter(step.overflows, target.model, SHARES.step);
-  return [{ ...step.message, content: withoutMiddle(content, room, LEFT_OUT) }];
+function said(message: UserMessage, room: number, note = LEFT_OUT): UserMessage {
+  const { content } = message;
+  if (typeof content !== "string") return message;
+  return { ...message, content: content.trim() ? withoutMiddle(content, room, note) : GO_ON };
 }
 
 /** A reply with the results of its calls. One with very many calls becomes several. */
@@ -88,7 +100,7 @@ function repeated(step: Reply, target: Target): Message[] {
   const calls = content.filter((block) => block.type === "toolCall");
   const { message } = step;
   if (calls.length === 0) return [{ ...message, content, stopReason: "stop" }];
-  const results = fittingResults(step, roomAfter(step.overflows, target.model, SHARES.step));
+  const results = fittingResults(step, roomAfter(step.overflows, target, SHARES.step));
   const messages: Message[] = [];
   for (let start = 0; start < calls.length; start += MAX_CALLS) {
     const some = calls.slice(start, start + MAX_CALLS);
@@ -171,21 +183,25 @@ function fittingResults({ message, calls, results }: Reply, room: number): ToolR
   }));
 }
 
-function summaryMessage(
+/** The summary, and after it the person's last message, on which the agent may still be working. */
+function summedUp(
   { text, keptFrom, madeAt }: Summary,
   entries: readonly Entry[],
-  model: Model<Api>,
+  target: Target,
   overflows = 0,
-): Message {
-  const older = entries.filter(({ id }) => id < keptFrom);
-  const decisions = decisionsOf(older, roomAfter(overflows, model, SHARES.decisions));
-  const notes = withoutMiddle(text, roomAfter(overflows, model, 1), "\n[…]\n");
-  const content = `<summary>
-The conversation so far, summed up to save space:
-${notes}
-
-What the person said in it, from the first message on, word for word:
-${decisions}
-</summary>`;
-  return { role: "user", content, timestamp: madeAt };
+): Message[] {
+  const question = entries.findLast(({ kind }) => kind === "pi.user");
+  const older = entries.filter((entry) => entry.id < keptFrom && entry !== question);
+  const room = (share: number, least = 0) => roomAfter(overflows, target, share, least);
+  const decisions = decisionsOf(older, room(SHARES.decisions, 2 * LEAST_MESSAGE));
+  const sections = [
+    `The conversation so far, summed up to save space:\n${withoutMiddle(text, room(1), SUMMED_UP)}`,
+    ...(decisions
+      ? [`What the person said in it, from the first message on, word for word:\n${decisions}`]
+      : []),
+  ];
+  const content = `<summary>\n${sections.join("\n\n")}\n</summary>`;
+  const summary: Message = { role: "user", content, timestamp: madeAt };
+  if (question?.message.role !== "user" || question.id >= keptFrom) return [summary];
+  return [summary, said(question.message, room(SHARES.question, LEAST_MESSAGE), SUMMED_UP)];
 }

@@ -14,10 +14,17 @@ const CONTEXT_PER_IMAGE = 6000;
 const IMAGE_REFUSED = "[This image could not be looked at.]";
 const IMAGE_LEFT_OUT = "[This image is no longer here. Read its file again to look at it.]";
 
-/** Leaves out the pictures that this model can't take, and the oldest when there are too many. */
-export function withUsablePictures(messages: readonly Message[], model: Model<Api>): Message[] {
+/**
+ * Leaves out the pictures that this model can't take, and the oldest when there are too many for the tokens
+ * that the conversation may take.
+ */
+export function withUsablePictures(
+  messages: readonly Message[],
+  model: Model<Api>,
+  context: number,
+): Message[] {
   let data = MAX_IMAGE_DATA;
-  let count = Math.min(MAX_IMAGES, Math.ceil(model.contextWindow / CONTEXT_PER_IMAGE));
+  let count = Math.min(MAX_IMAGES, Math.ceil(context / CONTEXT_PER_IMAGE));
   const latestFirst = messages.toReversed().map((message) =>
     withImages(message, (image) => {
       if (!isTaken(image, model)) return IMAGE_REFUSED;

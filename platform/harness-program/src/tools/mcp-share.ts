@@ -7,14 +7,15 @@ const MAX_TOOLS = 90;
 const MAX_NAMED = 30;
 
 /**
- * The tools of MCP servers that a model can take: as many as fit, so the largest are left out. The note
- * tells the model of those.
+ * The tools of MCP servers that a model can take beside the app's own, whose tokens are the overhead: as
+ * many as fit, so the largest are left out. The note tells the model of those.
  */
 export function fittingServerTools(
   tools: readonly Tool[],
   model: Model<Api>,
+  overhead = 0,
 ): { tools: readonly Tool[]; note: string } {
-  const room = textRoom(model, SHARES.serverTools);
+  const room = textRoom(model, SHARES.serverTools, overhead);
   let left = room;
   const bySize = tools
     .map((tool) => ({ tool, size: sizeOf(tool) }))

@@ -2,6 +2,7 @@ import {
   type AgentContext,
   type AgentEvent,
   type AgentLoopConfig,
+  type AgentTool,
   runAgentLoopContinue,
   type StreamFn,
 } from "@earendil-works/pi-agent-core";
@@ -21,7 +22,7 @@ import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import type { TurnTrace } from "../app/turn-trace.ts";
 import type { TurnTracer } from "../app/turn-tracer.ts";
 import { fillOf, type SummaryOptions, summaryOf } from "../model/compaction.ts";
-import { SHARES } from "../model/context-shares.ts";
+import { modelForLibrary, SHARES } from "../model/context-shares.ts";
 import { modelMessages } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
 import { readableError } from "../model/provider-errors.ts";
@@ -293,7 +294,7 @@ export class JobAgent {
     const { models, session } = this.#options;
     const usable = await models.resolve(session.model ?? {});
     const stream: StreamFn = (model, context, options) =>
-      usable.stream(model, context, { ...options, timeoutMs: SILENCE_LIMIT_MS });
+      usable.stream(modelForLibrary(model), context, { ...options, timeoutMs: SILENCE_LIMIT_MS });
     this.#usable = { ...usable, stream: withReplyLimit(stream) };
   }
 
@@ -301,12 +302,19 @@ export class JobAgent {
     const { session } = this.#options;
     const { model } = this.#usable!;
     const { systemPrompt, tools: ownTools, serverTools = [] } = this.#equipment;
-    const fitting = fittingServerTools(serverTools, model);
+    const own = fillOf(headOf(systemPrompt, ownTools.map(agentTool)), this.#usable!);
+    if (own.fullness > SHARES.instructions) {
+      const context = model.contextWindow.toLocaleString("en");
+      throw new Error(
+        `“${model.name}” can't work here: the app's instructions and tools nearly fill its context of ${context} tokens. Choose a model with a larger context.`,
+      );
+    }
+    const fitting = fittingServerTools(serverTools, model, own.overhead);
     const tools = [...ownTools, ...fitting.tools].map(agentTool);
-    const instructions = [systemPrompt, fitting.note].filter(Boolean).join("\n\n");
-    const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
-    const messages = modelMessages(session.entries, this.#summary, model);
-    return { messages: head ? [head, ...messages] : messages, tools };
+    const head = headOf([systemPrompt, fitting.note].filter(Boolean).join("\n\n"), tools);
+    const { overhead } = fillOf(head, this.#usable!);
+    const messages = modelMessages(session.entries, this.#summary, model, overhead);
+    return { messages: [...head, ...messages], tools };
   }
 
   get #summary(): Summary | undefined {
@@ -417,10 +425,11 @@ export class JobAgent {
     const { session, view } = this.#options;
     view.update({ compactions: [{ reason }], generation: undefined });
     const conversation = { entries: session.entries, summary: this.#summary };
-    const { density } = fillOf(this.#context().messages as Message[], this.#usable!);
+    const { density, overhead } = fillOf(this.#context().messages as Message[], this.#usable!);
     const summary = await summaryOf(conversation, this.#usable!, this.#signal, {
       ...options,
       density,
+      overhead,
     }).finally(() => view.update({ compactions: undefined }));
     if (summary) this.#excerpt = summary.isExcerpt && summary;
     if (summary && !summary.isExcerpt) session.summarise(summary);
@@ -443,6 +452,12 @@ export class JobAgent {
       timestamp: Date.now(),
     });
   }
+}
+
+/** The message that a request begins with, if there is anything to say in it. */
+function headOf(instructions: string, tools: readonly AgentTool[]): Message[] {
+  const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
+  return head ? [head] : [];
 }
 
 /** Some models end their turn without a word now and then, after a tool's result or their thoughts. */

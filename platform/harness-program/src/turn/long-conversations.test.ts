@@ -10,6 +10,7 @@ import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, test } from "vitest";
 import { JobServer } from "../job-server.ts";
+import type { ModelSource } from "../model/models.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { answerAsProvider, type ModelRequest } from "../testing/model-server.ts";
@@ -21,8 +22,9 @@ import { defineTool, type Tool } from "../tools/tool.ts";
 
 /** Each conversation has three parts of so many turns, and goes on in each as after a restart. */
 const TURNS = 100;
-const CONTEXT_WINDOW = 10_000;
-const FIRST = "Never touch annex B.";
+const FIRST = `${"About my files. ".repeat(50)}Never touch annex B.${" So much for them.".repeat(50)}`;
+/** About as long as the app's own, with its tools. */
+const INSTRUCTIONS = "You help. ".repeat(1850);
 
 /** Numbers from 0 to 1 that are the same for the same seed. */
 function randomFrom(seed: number) {
@@ -95,7 +97,10 @@ function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMes
   });
 }
 
-describe.each([1, 2])("seed %i", (seed) => {
+describe.each([
+  { seed: 1, contextWindow: 10_000, systemPrompt: INSTRUCTIONS },
+  { seed: 2, contextWindow: 4096, systemPrompt: "You help." },
+])("context of $contextWindow tokens", ({ seed, contextWindow, systemPrompt }) => {
   const store = new SessionStore(temporaryFolder());
 
   test.each([1, 2, 3])(
@@ -107,7 +112,7 @@ describe.each([1, 2])("seed %i", (seed) => {
       let summaries = 0;
       const server = await startTestServer(async (request, response) => {
         await answerAsProvider(request, response, {
-          contextWindow: CONTEXT_WINDOW,
+          contextWindow,
           replyTo(asked) {
             const { path, fault, body } = asked;
             const isSummary = body.includes("You keep the notes");
@@ -119,7 +124,26 @@ describe.each([1, 2])("seed %i", (seed) => {
           },
         });
       });
-      const models = await providerModels(server.origin, CONTEXT_WINDOW);
+      const providers = await providerModels(server.origin, contextWindow);
+      const models: ModelSource = {
+        async resolve(choice) {
+          const usable = await providers.resolve(choice);
+          return {
+            ...usable,
+            stream(model, context, options) {
+              const sent = JSON.stringify(context.messages);
+              const asked = session.entries.findLast(({ kind }) => kind === "pi.user")!;
+              const question = String(asked.message.content).trim();
+              if (!sent.includes("You keep the notes") && !sent.includes(question)) {
+                faults.push(
+                  `${model.provider}: not asked: ${question.length} ${question.slice(0, 20)}`,
+                );
+              }
+              return usable.stream(model, context, options);
+            },
+          };
+        },
+      };
 
       async function start(isNew: boolean) {
         const session = isNew
@@ -131,7 +155,7 @@ describe.each([1, 2])("seed %i", (seed) => {
           send: (frame) => app.receiveLine(JSON.stringify(frame)),
           equipper: async (questions) => ({
             equip: async () => ({
-              systemPrompt: "You help.",
+              systemPrompt,
               tools: [...TOOLS, askTool(questions)],
             }),
           }),
@@ -175,7 +199,7 @@ describe.each([1, 2])("seed %i", (seed) => {
         if (random.chance(0.03) && said.length > 5) {
           await app.request({ type: "rewind", entryId: said.at(-1 - random.below(3))!.id });
         }
-        await say(`Question ${turn}. ${"More of it. ".repeat(random.below(20))}`);
+        await say(`Question ${turn}. ${"More of it. ".repeat(random.below(150))}So?`);
         await finishTurn();
       }
       expect(faults).toEqual([]);

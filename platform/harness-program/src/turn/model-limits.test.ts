@@ -12,6 +12,8 @@ import { defineTool } from "../tools/tool.ts";
 
 const CONTEXT_WINDOW = 20_000;
 const INSTRUCTIONS = "You help. ".repeat(300);
+/** About as long as the app's own, with its tools. */
+const LONG_INSTRUCTIONS = "You help. ".repeat(1850);
 const READ = defineTool({
   name: "read",
   description: "Reads a document.",
@@ -22,7 +24,12 @@ const READ = defineTool({
   },
 });
 
-async function start(provider: string, modelId: string, answers: ModelAnswers) {
+async function start(
+  provider: string,
+  modelId: string,
+  answers: ModelAnswers,
+  systemPrompt = INSTRUCTIONS,
+) {
   const { origin } = await startTestServer(async (request, response) => {
     await answerAsProvider(request, response, { contextWindow: CONTEXT_WINDOW, ...answers });
   });
@@ -34,7 +41,7 @@ async function start(provider: string, modelId: string, answers: ModelAnswers) {
     session,
     models: await providerModels(origin, answers.contextWindow ?? CONTEXT_WINDOW),
     send: (frame) => app.receiveLine(JSON.stringify(frame)),
-    equipper: async () => ({ equip: async () => ({ systemPrompt: INSTRUCTIONS, tools: [READ] }) }),
+    equipper: async () => ({ equip: async () => ({ systemPrompt, tools: [READ] }) }),
   });
   const app = new AppSide((line) => void task.receive(line));
   await task.announce();
@@ -105,6 +112,36 @@ test.each([
   for (let turn = 1; turn <= 60; turn++) {
     expect((await app.ask(`Question ${turn}`)).at(-1)).toBe(`assistant: ${whole}`);
   }
+});
+
+test("a cloud model with a small context has room for its answers", async () => {
+  const whole = "word ".repeat(700);
+  const answers: ModelAnswers = {
+    contextWindow: 10_000,
+    replyTo({ body }) {
+      if (body.includes("You keep the notes")) return fauxAssistantMessage("Notes.");
+      const text = whole.slice(0, JSON.parse(body).max_completion_tokens * 3.5);
+      return fauxAssistantMessage(text, { stopReason: text === whole ? "stop" : "length" });
+    },
+  };
+  const app = await start("veltrane-gateway", "cloud-2", answers, LONG_INSTRUCTIONS);
+  for (let turn = 1; turn <= 20; turn++) {
+    expect((await app.ask(`Question ${turn}`)).at(-1)).toBe(`assistant: ${whole}`);
+  }
+});
+
+test("a model whose context the instructions fill is not asked, and the person is told", async () => {
+  let requests = 0;
+  const answers: ModelAnswers = {
+    contextWindow: 4096,
+    replyTo() {
+      requests++;
+      return fauxAssistantMessage("Hm?");
+    },
+  };
+  const app = await start("ollama", "local", answers, LONG_INSTRUCTIONS);
+  expect((await app.ask("Hi")).at(-1)).toContain("context of 4,096 tokens");
+  expect(requests).toBe(0);
 });
 
 test("a provider that refuses everything for a while costs the conversation nothing", async () => {
