@@ -115,6 +115,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       const [systemPrompt, serverTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools, serverTools };
     },
+    onRequest: (toolTexts) => knownTexts.setInView(toolTexts),
     onFailedReply(reply) {
       const refusal = creditRefusalOf(reply);
       if (refusal) host?.callAsJob("creditRefusalReport", { refusal }).catch(logFailure);

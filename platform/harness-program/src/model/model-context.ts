@@ -70,6 +70,19 @@ export function modelMessages(
   return withUsablePictures(messages, model, contextBeside(overhead, model));
 }
 
+/** What a request holds word for word of the tools' results, and of what the model has given them. */
+export function toolTextsIn(messages: readonly Message[]): string[] {
+  return messages
+    .flatMap(({ role, content }) => {
+      if (role === "user" || role === "system" || typeof content === "string") return [];
+      return content.flatMap((block): unknown[] => {
+        if (block.type === "toolCall") return Object.values(block.arguments);
+        return role === "toolResult" && block.type === "text" ? [block.text] : [];
+      });
+    })
+    .filter((text) => typeof text === "string");
+}
+
 function personSays(content: string, { timestamp }: Message): Message {
   return { role: "user", content, timestamp };
 }

@@ -26,7 +26,13 @@ export function toolsOn(contents: Record<string, string | Uint8Array>) {
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts, new Permissions()),
   ];
-  const use = (name: string, args: object) => textFromTool(tools, name, args);
+  const inView: string[] = [];
+  async function use(name: string, args: object): Promise<string> {
+    const result = await textFromTool(tools, name, args);
+    inView.push(result, ...Object.values(args));
+    knownTexts.setInView(inView);
+    return result;
+  }
   return { root, use };
 }
 

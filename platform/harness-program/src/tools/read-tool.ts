@@ -59,7 +59,7 @@ export function readTool(
     const hash = createHash("sha256");
     const text = textOf(hashing(await openDocuments.read(file.path), hash));
     const { result, shown } = await readLines(file, text, range);
-    knownTexts.add(file.path, hash.digest("hex"), shown);
+    knownTexts.add(file.path, hash.digest("hex"), shown, result);
     return result;
   }
 

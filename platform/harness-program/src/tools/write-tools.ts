@@ -80,12 +80,12 @@ export function writeTools(
         requireSize(Buffer.byteLength(content), `${file.name} would be`);
         if (existing?.length && !knownTexts.isKnown(file.path, sha256Hex(existing))) {
           throw new Error(
-            `${file.name} holds text that you have not read. Read all of it first, so that nothing is lost, or use edit.`,
+            `${file.name} holds text that you have not read, or have only a summary of. Read all of it first, so that nothing is lost, or use edit.`,
           );
         }
         return { text: content, from: existing?.toString() ?? "", to: content, count: 1 };
       });
-      knownTexts.set(file.path, content);
+      knownTexts.set(file.path, content, text);
       return `${file.name} is written.`;
     },
   });
@@ -124,7 +124,7 @@ export function writeTools(
         changed = pieces.join(replacement);
         return { text: changed, from: old, to: replacement, count };
       });
-      if (knownTexts.isKnown(file.path, digest)) knownTexts.set(file.path, changed);
+      knownTexts.change(file.path, digest, changed, oldText);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },
   });

@@ -23,7 +23,7 @@ import type { TurnTrace } from "../app/turn-trace.ts";
 import type { TurnTracer } from "../app/turn-tracer.ts";
 import { fillOf, type SummaryOptions, summaryOf } from "../model/compaction.ts";
 import { modelForLibrary, SHARES } from "../model/context-shares.ts";
-import { modelMessages } from "../model/model-context.ts";
+import { modelMessages, toolTextsIn } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
 import { readableError } from "../model/provider-errors.ts";
 import { withReplyLimit } from "../model/reply-limit.ts";
@@ -52,6 +52,8 @@ export interface Equipment {
 export interface Equipper {
   /** Called before each turn, so that a turn sees tools and settings as they are then. */
   equip: () => Promise<Equipment>;
+  /** Called before each request to the model, with the texts of `toolTextsIn`. */
+  onRequest?: (toolTexts: readonly string[]) => void;
   /** Called with each reply that failed. */
   onFailedReply?: (reply: AssistantMessage) => void;
   /** Records the turns, where the app names a trace relay. */
@@ -274,6 +276,7 @@ export class JobAgent {
         }
         this.#isAsking = true;
         this.#hasUnanswered = false;
+        this.#options.onRequest?.(toolTextsIn(context.messages as Message[]));
         const { model, reasoning } = this.#modelSettings();
         this.#trace?.startRequest(model.id);
         return { context, model, thinkingLevel: reasoning ?? "off" };
