@@ -1,7 +1,7 @@
 import { contentText, fauxAssistantMessage, type Message } from "@earendil-works/pi-ai";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { expect, test } from "vitest";
-import type { Entry, Summary } from "../session/saved-session.ts";
+import type { Entry, EntryKind, Summary } from "../session/saved-session.ts";
 import { answerAsProvider } from "../testing/model-server.ts";
 import { pictureHead } from "../testing/picture-head.ts";
 import { PROVIDER_MODELS, providerModels } from "../testing/provider-models.ts";
@@ -22,9 +22,15 @@ const text = (given: string) => ({ type: "text", text: given });
 const thoughts = { type: "thinking", thinking: "Hm.", thinkingSignature: "claude-sonnet-5:1" };
 const failure = (errorMessage: string) => ({ ...reply(), stopReason: "error", errorMessage });
 
+const KINDS: Record<Message["role"], EntryKind> = {
+  system: "tessary.notice",
+  user: "pi.user",
+  assistant: "pi.assistant",
+  toolResult: "pi.tool-result",
+};
 const entriesOf = (messages: readonly object[]) =>
-  messages.map(
-    (message, index): Entry => ({ id: index + 1, kind: "pi.user", message: message as Message }),
+  (messages as Message[]).map(
+    (message, index): Entry => ({ id: index + 1, kind: KINDS[message.role], message }),
   );
 const manyIds = Array.from({ length: 130 }, (_, index) => `id-${index}`);
 
@@ -95,9 +101,9 @@ test.each(Object.entries(STORED))("every provider takes %s", async (_, { message
   }
 });
 
-async function textsOf(messages: readonly object[]): Promise<string[]> {
+async function textsOf(messages: readonly object[], summary?: Summary): Promise<string[]> {
   const { model } = await (await providerModels("http://localhost", CONTEXT_WINDOW)).resolve({});
-  return modelMessages(entriesOf(messages), undefined, model).map(
+  return modelMessages(entriesOf(messages), summary, model).map(
     ({ role, content }) =>
       `${role} ${JSON.stringify(content).length > 9e5 ? "long" : contentText(content)}`,
   );
@@ -119,6 +125,16 @@ test("of a message that is too long, the question at its end stays; a short one 
     /^user Annex\..*the middle of this message is left out.*What is the rent\?$/is,
   );
   expect(short).toBe("user Well?");
+});
+
+test("what the person said since the last answer stays word for word beside a summary", async () => {
+  const messages = [
+    ...[person("First."), reply(text("Done.")), person("Compare them."), reply(call("a"))],
+    ...[result("a"), person("As a table."), reply(call("b")), result("b", text("B"))],
+  ];
+  const [summary, ...others] = await textsOf(messages, { text: "Notes.", keptFrom: 7, madeAt: 1 });
+  expect(summary).toContain("- First.\n</summary>");
+  expect(others).toEqual(["user Compare them.", "user As a table.", "assistant ", "toolResult B"]);
 });
 
 test("a message that was too long for another model is whole for this one", async () => {

@@ -1,10 +1,11 @@
-import type {
-  Api,
-  AssistantMessage,
-  Message,
-  Model,
-  ToolResultMessage,
-  UserMessage,
+import {
+  type Api,
+  type AssistantMessage,
+  contentText,
+  type Message,
+  type Model,
+  type ToolResultMessage,
+  type UserMessage,
 } from "@earendil-works/pi-ai";
 import type { Entry, Summary } from "../session/saved-session.ts";
 import { contextBeside, fitting, SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
@@ -196,16 +197,17 @@ function fittingResults({ message, calls, results }: Reply, room: number): ToolR
   }));
 }
 
-/** The summary, and after it the person's last message, on which the agent may still be working. */
+/** The summary, and after it what the person said in that part and has got no answer to yet. */
 function summedUp(
   { text, keptFrom, madeAt }: Summary,
   entries: readonly Entry[],
   target: Target,
   overflows = 0,
 ): Message[] {
-  const question = entries.findLast(({ kind }) => kind === "pi.user");
-  const older = entries.filter((entry) => entry.id < keptFrom && entry !== question);
   const room = (share: number, least = 0) => roomAfter(overflows, target, share, least);
+  const questionRoom = room(SHARES.question, LEAST_MESSAGE);
+  const questions = unansweredBefore(keptFrom, entries, questionRoom);
+  const older = entries.filter((entry) => entry.id < keptFrom && !questions.includes(entry));
   const decisions = decisionsOf(older, room(SHARES.decisions, 2 * LEAST_MESSAGE));
   const sections = [
     `The conversation so far, summed up to save space:\n${withoutMiddle(text, room(1), SUMMED_UP)}`,
@@ -215,6 +217,27 @@ function summedUp(
   ];
   const content = `<summary>\n${sections.join("\n\n")}\n</summary>`;
   const summary: Message = { role: "user", content, timestamp: madeAt };
-  if (question?.message.role !== "user" || question.id >= keptFrom) return [summary];
-  return [summary, said(question.message, room(SHARES.question, LEAST_MESSAGE), SUMMED_UP)];
+  const asked = questions.map(({ message }) =>
+    said(message as UserMessage, questionRoom, SUMMED_UP),
+  );
+  return [summary, ...asked];
+}
+
+/** The person's messages since the last answer: the latest, and those before it that fit beside it. */
+function unansweredBefore(keptFrom: number, entries: readonly Entry[], room: number): Entry[] {
+  const answered = entries.findLastIndex(
+    ({ message }) =>
+      message.role === "assistant" &&
+      message.stopReason === "stop" &&
+      contentText(message.content).trim(),
+  );
+  const asked = entries
+    .slice(answered + 1)
+    .filter(({ id, kind }) => id < keptFrom && kind === "pi.user");
+  let left = room;
+  const tooLong = asked.findLastIndex(({ message }) => {
+    left -= contentText(message.content).length;
+    return left < 0;
+  });
+  return asked.slice(Math.min(tooLong + 1, asked.length - 1));
 }

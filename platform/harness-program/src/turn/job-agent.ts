@@ -309,7 +309,7 @@ export class JobAgent {
     if (own.fullness > SHARES.instructions) {
       const context = model.contextWindow.toLocaleString("en");
       throw new Error(
-        `“${model.name}” can't work here: the app's instructions and tools nearly fill its context of ${context} tokens. Choose a model with a larger context.`,
+        `“${model.name}” can't work here: the agent's instructions and tools nearly fill its context of ${context} tokens. Choose a model with a larger context.`,
       );
     }
     const fitting = fittingServerTools(serverTools, model, own.overhead);
