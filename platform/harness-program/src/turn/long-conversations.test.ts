@@ -20,8 +20,8 @@ import { askTool } from "../tools/ask-tool.ts";
 import { int, obj } from "../tools/parameters.ts";
 import { defineTool, type Tool } from "../tools/tool.ts";
 
-/** Each conversation has three parts of so many turns, and goes on in each as after a restart. */
-const TURNS = 100;
+/** Each conversation has six parts of so many turns, and goes on in each as after a restart. */
+const TURNS = 50;
 const FIRST = `${"About my files. ".repeat(50)}Never touch annex B.${" So much for them.".repeat(50)}`;
 /** About as long as the app's own, with its tools. */
 const INSTRUCTIONS = "You help. ".repeat(1850);
@@ -103,8 +103,8 @@ describe.each([
 ])("context of $contextWindow tokens", ({ seed, contextWindow, systemPrompt }) => {
   const store = new SessionStore(temporaryFolder());
 
-  test.each([1, 2, 3])(
-    "turns with all providers meet no refusal, and the first instruction is kept (part %i)",
+  test.each([1, 2, 3, 4, 5, 6])(
+    "turns with all providers meet no refusal, and keep the first instruction and the question (part %i)",
     async (part) => {
       const random = randomFrom(10 * seed + part);
       const modelRandom = randomFrom(1000 * seed + part);
