@@ -230,7 +230,10 @@ test.each([404, 400])(
 );
 
 test("calls that fail together on one answer reconnect once", async () => {
-  const tools = [{ name: "echo", inputSchema, call: () => "x".repeat(9e6) }];
+  let calls = 0;
+  // The first call still waits when the answer to the second is too long.
+  const call = () => (++calls === 1 ? undefined : "x".repeat(9e6));
+  const tools = [{ name: "echo", inputSchema, call }];
   const notes = await startMcpServer({ tools });
   const { mcp } = setUp({ notes });
   const echo = (await mcp.tools())[0]!;

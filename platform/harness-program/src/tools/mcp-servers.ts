@@ -157,9 +157,13 @@ export class McpServers {
         CONNECT_TIMEOUT_MS,
         "it did not answer in time",
       );
-      for await (const tool of toolsOf(client)) {
-        if (isCallable(tool)) connection.tools.push(this.#toolOf(name, server, tool));
-      }
+      // A signal with a time limit would have the library cancel the request even after its answer.
+      const tools = await withinTime(
+        toolsOf(client),
+        CONNECT_TIMEOUT_MS,
+        "its list takes too long",
+      );
+      connection.tools = tools.filter(isCallable).map((tool) => this.#toolOf(name, server, tool));
       client.onclose = () => {
         if (this.#connections.get(name)?.client === client) this.#connections.delete(name);
       };
@@ -275,19 +279,19 @@ function withDistinctNames(tools: readonly Tool[]): Tool[] {
   return Array.from(Map.groupBy(tools, ({ name }) => name).values(), ([first]) => first!);
 }
 
-async function* toolsOf(client: Client): AsyncGenerator<ServerTool> {
-  const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
+async function toolsOf(client: Client): Promise<ServerTool[]> {
+  const tools: ServerTool[] = [];
   let cursor: string | undefined;
   let length = 0;
   for (let pages = 0; pages < MAX_TOOL_PAGES; pages++) {
-    const page = await client.listTools({ cursor }, { signal });
+    const page = await client.listTools({ cursor });
     for (const tool of page.tools) {
       length += JSON.stringify([tool.description, tool.inputSchema]).length;
       if (length > MAX_TOOLS_LENGTH) throw new Error("its tools take too long to describe");
-      yield tool;
+      tools.push(tool);
     }
     cursor = page.nextCursor;
-    if (!cursor) return;
+    if (!cursor) return tools;
   }
   throw new Error("its list of tools has no end");
 }

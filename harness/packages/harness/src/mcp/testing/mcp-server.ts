@@ -9,8 +9,8 @@ export interface TestTool {
   inputSchema: { type: "object"; properties?: object };
   outputSchema?: { type: "object"; properties?: object };
   annotations?: { readOnlyHint?: boolean };
-  /** Returns the result, or throws to produce an error result. */
-  call: (args: Record<string, unknown>) => string | object[] | { content: object[] };
+  /** Returns the result, throws to produce an error result, or returns undefined to leave the call waiting. */
+  call: (args: Record<string, unknown>) => string | object[] | { content: object[] } | undefined;
 }
 
 /** The address by which the app knows a test server, and where the server really listens. */
@@ -55,7 +55,7 @@ export async function startMcpServer({
       if (isRefused) return { status: 401 };
       if (isSilentAfterGreeting && !request.body.includes('"initialize"')) return undefined;
       const reply = answerMessage(request, tools, hasEndlessTools);
-      return streamsAnswers && reply.json ? streamed(reply.json) : reply;
+      return streamsAnswers && reply?.json ? streamed(reply.json) : reply;
     },
     // The server offers no event stream.
     "GET /mcp": () => ({ status: 405 }),
@@ -77,12 +77,13 @@ function answerMessage(
   { body }: TestRequest,
   tools: readonly TestTool[],
   hasEndlessTools: boolean,
-): TestReply {
+): TestReply | undefined {
   const { id, method, params } = JSON.parse(body);
   if (id === undefined) return { status: 202 };
   const result = resultOf(method, params, tools);
   if (method === "tools/list" && hasEndlessTools) Object.assign(result!, { nextCursor: "more" });
   if (result) return { json: { jsonrpc: "2.0", id, result } };
+  if (method === "tools/call") return undefined;
   return { json: { jsonrpc: "2.0", id, error: { code: -32601, message: "Method not found" } } };
 }
 
@@ -112,7 +113,7 @@ function resultOf(
   }
 }
 
-function callTool(tool: TestTool, args: Record<string, unknown>): object {
+function callTool(tool: TestTool, args: Record<string, unknown>): object | undefined {
   try {
     const result = tool.call(args);
     if (typeof result === "string") return { content: [{ type: "text", text: result }] };
