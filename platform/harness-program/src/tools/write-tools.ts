@@ -80,7 +80,7 @@ export function writeTools(
         requireSize(Buffer.byteLength(content), `${file.name} would be`);
         if (existing?.length && !knownTexts.isKnown(file.path, sha256Hex(existing))) {
           throw new Error(
-            `${file.name} holds text that you have not read, or have only a summary of. Read all of it first, so that nothing is lost, or use edit.`,
+            `${file.name} holds text that you have not read, or have only a summary of. Read all of it first, so that nothing is lost. If that is too much to read at once, change it in pieces with edit, or write a new file.`,
           );
         }
         return { text: content, from: existing?.toString() ?? "", to: content, count: 1 };

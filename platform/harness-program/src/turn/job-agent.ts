@@ -14,6 +14,7 @@ import {
   isContextOverflow,
   type Message,
   type ModelThinkingLevel,
+  type ToolResultMessage,
   toToolDeclaration,
 } from "@earendil-works/pi-ai";
 import { cleanupSessionResources } from "@earendil-works/pi-ai/session-resources";
@@ -70,7 +71,7 @@ export interface JobAgentOptions extends Equipper {
 
 /**
  * How often each of these may happen before the model gives something new: an answer, or a tool call that
- * it has not made in this turn. Otherwise a turn could go round, and cost money, without an end.
+ * has not succeeded in this turn before. Otherwise a turn could go round, and cost money, without an end.
  */
 const MAX_SETBACKS = { summaries: 12, cutCalls: 2, silences: 1, refusedPictures: 3, repeats: 100 };
 const NO_SETBACKS = { summaries: 0, cutCalls: 0, silences: 0, refusedPictures: 0, repeats: 0 };
@@ -97,7 +98,7 @@ export class JobAgent {
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
   #failures = 0;
-  /** The tool calls of this turn. */
+  /** The tool calls that have succeeded in this turn. */
   readonly #calls = new Set<string>();
   #setbacks = NO_SETBACKS;
   /** The model thought until its output limit in this turn, so it goes on without thoughts. */
@@ -352,7 +353,7 @@ export class JobAgent {
     const message = cut ? ({ ...given, stopReason } as AssistantMessage) : given;
     if (message.role === "assistant") {
       if (cut === "call") this.#setBack("cutCalls");
-      else if (this.#isNew(message)) this.#setbacks = NO_SETBACKS;
+      else if (isAnswer(message)) this.#setbacks = NO_SETBACKS;
       else this.#setBack("repeats");
       this.#isAsking = false;
       const failed = message.stopReason === "error";
@@ -365,17 +366,22 @@ export class JobAgent {
       }
       this.#release(this.#heldForReply);
     } else if (message.role === "toolResult") {
+      if (this.#isNew(message)) this.#setbacks = NO_SETBACKS;
       const tools = view.live.tools?.filter((tool) => tool.callId !== message.toolCallId);
       this.#show(session.append("pi.tool-result", message), { tools });
     }
   }
 
-  /** Whether a reply is an answer, or has a tool call that was not made in this turn. */
-  #isNew({ content, stopReason }: AssistantMessage): boolean {
-    const calls = content.filter((block) => block.type === "toolCall");
-    if (calls.length === 0) return stopReason === "stop" && hasWords(content);
+  /** Whether a tool call has succeeded that had not done so in this turn. */
+  #isNew({ toolCallId, isError }: ToolResultMessage): boolean {
+    const { entries } = this.#options.session;
+    const reply = entries.findLast(({ message }) => message.role === "assistant")?.message;
+    if (isError || reply?.role !== "assistant") return false;
     const { size } = this.#calls;
-    for (const { name, arguments: args } of calls) this.#calls.add(JSON.stringify([name, args]));
+    for (const block of reply.content) {
+      if (block.type !== "toolCall" || block.id !== toolCallId) continue;
+      this.#calls.add(JSON.stringify([block.name, block.arguments]));
+    }
     return this.#calls.size > size;
   }
 
@@ -461,6 +467,11 @@ export class JobAgent {
 function headOf(instructions: string, tools: readonly AgentTool[]): Message[] {
   const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
   return head ? [head] : [];
+}
+
+function isAnswer({ content, stopReason }: AssistantMessage): boolean {
+  const hasCalls = content.some(({ type }) => type === "toolCall");
+  return stopReason === "stop" && !hasCalls && hasWords(content);
 }
 
 /** Some models end their turn without a word now and then, after a tool's result or their thoughts. */

@@ -216,12 +216,16 @@ test("a local model that thinks until its output limit answers without thoughts"
   expect((await app.ask("Which clause is void?")).slice(-1)).toEqual(["assistant: Clause 4."]);
 });
 
-test("a model that repeats one short step is not asked for ever", async () => {
+test.each([
+  ["repeats one short step", () => ({})],
+  ["tries one failing step in ever new ways", (attempt: number) => ({ attempt })],
+])("a model that %s is not asked for ever", async (_, argumentsOf) => {
   let requests = 0;
   const app = await start("ollama", "local", {
     replyTo() {
       if (++requests > 200) return fauxAssistantMessage("Asked for ever.");
-      return fauxAssistantMessage([fauxToolCall("list", {})], { stopReason: "toolUse" });
+      const call = fauxToolCall("list", argumentsOf(requests));
+      return fauxAssistantMessage([call], { stopReason: "toolUse" });
     },
   });
   expect((await app.ask("Go on.")).at(-1)).toContain("repeated the same steps");
