@@ -68,6 +68,9 @@ const TOOLS: Tool[] = [
   }),
 ];
 
+/** What the person is told when the random model happens to fail several times in a row. */
+const MODEL_FAILURE = /^The model (?:gave no answer|tried to write more at once than it can)/;
+
 /** A model that does whatever models do, at random. Its notes forget everything. */
 function replyOf({ messages, body }: ModelRequest, random: Random): AssistantMessage {
   if (body.includes("You keep the notes")) {
@@ -206,7 +209,7 @@ describe.each([
       const errors = session.entries.flatMap(({ message }) =>
         message.role === "assistant" && message.stopReason === "error" ? message.errorMessage : [],
       );
-      expect(errors.filter((error) => !error?.startsWith("The model gave no answer."))).toEqual([]);
+      expect(errors.filter((error) => !MODEL_FAILURE.test(error!))).toEqual([]);
       expect(summaries).toBeGreaterThanOrEqual(4);
       await task.close();
       session.close();
