@@ -69,7 +69,8 @@ export function writeTools(
 
   const write = defineTool({
     name: "write",
-    description: "Writes a whole text file. Use edit to change a part of one.",
+    description:
+      "Writes a whole text file. Read all of one that exists first, also when you have a summary of it. Use edit to change a part of one.",
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
     async run({ path, content: text }, call) {
