@@ -102,6 +102,18 @@ test("a question waits for the person, or goes when the person writes something 
   expect(app.transcript.at(-1)).toBe("assistant: Neither, then.");
 });
 
+test.each([
+  ["as long as a book", { question: "a".repeat(20_000) }],
+  ["with a thousand options", { question: "Which one?", options: Array(1000).fill("A") }],
+])("a question %s goes back to the model", async (_, args) => {
+  const { app } = await start();
+  const said = await app.ask(`call ask ${JSON.stringify(args)}\nsay Well.`);
+  expect(said.slice(1)).toEqual([
+    expect.stringMatching(/^ask: error .*shorter/),
+    "assistant: Well.",
+  ]);
+});
+
 test("what is said during a reply comes after it; a follow-up waits for the whole turn", async () => {
   const { app } = await start(undefined, 500);
   const slow = "one two three four five six seven eight nine ten ".repeat(4).trim();
