@@ -27,8 +27,12 @@ export function summarizeToolCall(
   return { verb: toolVerb(toolName), detail: oneLine(script ?? value) };
 }
 
+/** A text can be a whole document, so no more of it is read than fits into the line. */
+const OPENING = new RegExp(String.raw`^\s*(?:\S\s*){0,${MAX_DETAIL_LENGTH + 1}}`);
+
 function oneLine(text: string): string {
-  const line = text.replace(/\s+/g, " ").trim();
+  const [opening] = OPENING.exec(text)!;
+  const line = opening.replace(/\s+/g, " ").trim();
   return line.length > MAX_DETAIL_LENGTH ? `${line.slice(0, MAX_DETAIL_LENGTH - 1)}…` : line;
 }
 
@@ -73,14 +77,17 @@ function scriptName(command: string): string | undefined {
   return /\.[cm]?js$/.test(path) ? path.split("/").at(-1) : undefined;
 }
 
-const HAS_WORDS = /[\p{L}\p{N}]/u;
+const BOLD_LINE = /^\*\*.+\*\*[ \t]*$/gm;
+const LINE_WITH_WORDS = /^.*?[\p{L}\p{N}].*/mu;
 
-/** The headline of a thinking text: its last line in bold, else its first line; "" without words. */
+/**
+ * The headline of a thinking text: its last line in bold, else its first line; "" without words. It is
+ * asked for anew with every word of a text that may never end.
+ */
 export function summaryLine(thinking: string): string {
-  const lines = thinking.split("\n").filter((line) => HAS_WORDS.test(line));
-  const headers = lines.flatMap((line) => /^\*\*(.+)\*\*\s*$/.exec(line)?.[1] ?? []);
-  const line = headers.at(-1) ?? lines[0] ?? "";
-  return oneLine(line.replace(/^\s*(?:#+|>+|[-*+])\s+/, "").replaceAll("*", ""));
+  const header = thinking.match(BOLD_LINE)?.findLast((line) => LINE_WITH_WORDS.test(line));
+  const line = header ?? LINE_WITH_WORDS.exec(thinking)?.[0] ?? "";
+  return oneLine(line.replaceAll("*", "").replace(/^\s*(?:#+|>+|[-+])\s+/, ""));
 }
 
 /** What to say for one call and for several; "#" stands for their number. */
