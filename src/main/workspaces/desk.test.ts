@@ -161,13 +161,6 @@ test.each([
   await expect(listDesk(root, { directory })).rejects.toThrow(message);
 });
 
-test("of the thousands of documents that an index names, only the last are looked for", async () => {
-  const names = Array.from({ length: 5000 }, (_, index) => `${index}.pdf`);
-  const { workingFiles = [] } = await listDesk(folderWith("4999.pdf"), { documents: names });
-  expect(workingFiles.length).toBeLessThan(2000);
-  expect(workingFiles.at(-1)).not.toHaveProperty("missing");
-});
-
 test("working documents are listed once each, and marked when they are not there", async () => {
   const root = folderWith("a/x.pdf", "link -> a", "folder.pdf/", "notes.md");
   const tooLong = "n".repeat(300);

@@ -17,12 +17,6 @@ const DESK_FILE_LIMIT = 120;
 /** The most folders that one listing reads, the listed one included. */
 const DESK_DIRECTORY_LIMIT = 400;
 
-/**
- * The most documents of a job that one listing looks for. A job names thousands when it writes an index of
- * a large folder.
- */
-const WORKING_FILE_LIMIT = 1000;
-
 /** The most documents on top of one stack. */
 const STACK_PREVIEW_LIMIT = 3;
 
@@ -150,9 +144,7 @@ async function listWorkingFiles(root: string, documents: readonly string[]): Pro
   if (!paths.every(isVisiblePath)) {
     throw new Error("deskListing: working document must be within the workspace");
   }
-  // Those that the person has selected come last.
-  const latest = paths.filter(isDocumentPath).slice(-WORKING_FILE_LIMIT);
-  const files = latest.map(async (path): Promise<DeskFile> => {
+  const files = paths.filter(isDocumentPath).map(async (path): Promise<DeskFile> => {
     const segments = path.split("/");
     const name = segments.pop()!;
     const directory = segments.join("/");

@@ -61,6 +61,14 @@ test("working paths are the named files in order, then the selection", () => {
   ]);
 });
 
+test("an index of thousands of documents uses only those that are cited", () => {
+  const content = Array.from({ length: 5000 }, (_, index) => `- ${index}.pdf\n`).join("");
+  const messages = [
+    message("1", "assistant", call({ path: "index.md", content }), "See [1](7.pdf#page=1)."),
+  ];
+  expect(deskWorkingPaths(messages, [])).toEqual(["index.md", "7.pdf"]);
+});
+
 test("tool calls count for listed documents only, citations for all", () => {
   const activity = deskActivity(TRANSCRIPT, ["reports/q1.pdf", "b.pdf", "other.pdf"], "/ws");
   expect(activity.used).toEqual(["b.pdf", "gone.pdf", "reports/q1.pdf"]);

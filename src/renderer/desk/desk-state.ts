@@ -1,3 +1,4 @@
+import { isDocumentPath } from "@kyr/agent-protocol/documents.ts";
 import {
   type ConversationCitation,
   conversationCitations,
@@ -27,6 +28,9 @@ type ToolCall = Extract<ChatPart, { kind: "tool-call" }>;
 const FILE_EXTENSION = /\.[a-z\d]{1,8}$/i;
 const WORD = /"([^"]*)"|'([^']*)'|\S+/g;
 
+/** A text that names more documents is an index of a large folder, and the call hasn't used those. */
+const MAX_NAMED_DOCUMENTS = 1000;
+
 /** The arguments of a call can hold a whole document, and are split only once. */
 const candidatesByCall = new WeakMap<ToolCall, readonly string[]>();
 
@@ -40,12 +44,16 @@ export function workspaceDocumentPath(candidate: string, root = ""): string | nu
   return /\\|\0|^[a-z]+:/i.test(path) || path.split("/").some(isHidden) ? null : path;
 }
 
-/** Every string in a tool call's arguments, keys included, each followed by its words. */
+/** Every string in a tool call's arguments, keys included. Each but an index is followed by its words. */
 export function candidates(args: unknown): string[] {
-  return stringsIn(args).flatMap((text) => [
-    text,
-    ...text.matchAll(WORD).map(([word, double, single]) => double ?? single ?? word),
-  ]);
+  return stringsIn(args).flatMap((text) => {
+    const words = Array.from(
+      text.matchAll(WORD),
+      ([word, double, single]) => double ?? single ?? word,
+    );
+    const isIndex = words.filter(isDocumentPath).length > MAX_NAMED_DOCUMENTS;
+    return isIndex ? text : [text, ...words];
+  });
 }
 
 function stringsIn(value: unknown): string[] {
