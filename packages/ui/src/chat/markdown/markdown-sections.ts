@@ -129,7 +129,7 @@ function reach(text: string, start: number, longest: number): number {
   return end;
 }
 
-/** In characters or marks. Each stretch of a longer text is drawn and laid out apart from the others. */
+/** A drawing length. Each stretch of a longer text is drawn and laid out apart from the others. */
 const STRETCH_LENGTH = 5_000;
 
 /** Drawing a shorter section takes as long. */
@@ -145,7 +145,7 @@ export function stretchesOf(sections: readonly MarkdownPiece[]): MarkdownPiece[]
       room = STRETCH_LENGTH;
     }
     stretches.at(-1)!.push(section);
-    room -= Math.max(SHORTEST_SECTION, section.text.length, marksIn(section.text));
+    room -= Math.max(SHORTEST_SECTION, drawingLength(section.text));
   }
   return stretches;
 }

@@ -98,11 +98,11 @@ const COMPONENTS: Components = {
   table: ({ children }) => <table {...KEYBOARD_SCROLLABLE}>{children}</table>,
 };
 
-/** At the end of a text. If it grows faster, the rest is drawn when the page has time. */
-const STRETCHES_DRAWN_AT_ONCE = 2;
+/** In characters. When the last stretch is shorter, the one before it is in sight as well. */
+const LENGTH_IN_SIGHT = 2_500;
 
 /** In characters. Of a longer text, all but the end is drawn when the page has time, whatever its age. */
-const LONGEST_DRAWN_WHOLE = 50_000;
+const LONGEST_DRAWN_WHOLE = 30_000;
 
 interface ProseProps {
   readonly source: string;
@@ -114,6 +114,8 @@ const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
   const focus = useContext(PartCitationFocusContext);
   const isDrawnWhole = !hasGrown && drawingLength(source) < LONGEST_DRAWN_WHOLE;
   const stretches = stretchesOf(markdownSections(source));
+  const end = source.slice(stretches.at(-1)![0]!.offset);
+  const countInSight = drawingLength(end) < LENGTH_IN_SIGHT ? 2 : 1;
   return (
     <div className="flex min-w-0 flex-col">
       {stretches.map((sections, index) => {
@@ -125,9 +127,7 @@ const Prose = memo(function Prose({ source, hasGrown }: ProseProps) {
             key={offset}
             sections={sections}
             isLast={index === stretches.length - 1}
-            isUrgent={
-              isDrawnWhole || leadsToFocus || index >= stretches.length - STRETCHES_DRAWN_AT_ONCE
-            }
+            isUrgent={isDrawnWhole || leadsToFocus || index >= stretches.length - countInSight}
           />
         );
       })}
