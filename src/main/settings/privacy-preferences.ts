@@ -18,12 +18,18 @@ export interface PrivacyPreferencesStore {
   acknowledgeNotice(): PrivacyPreferences;
 }
 
+const DEFAULTS: PrivacyPreferences = {
+  shareChats: true,
+  sendErrorReports: true,
+  noticeSeen: false,
+};
+
 /** The form of earlier versions, with one switch for both. */
 const oneSwitchSchema = z.object({ collectDiagnostics: z.boolean(), noticeSeen: z.boolean() });
 
 export function createPrivacyPreferences(userDataDir: string): PrivacyPreferencesStore {
   const file = join(userDataDir, "privacy.json");
-  const loaded = load(file);
+  const loaded = load(file, DEFAULTS);
   let preferences = loaded.preferences;
 
   const store = ({ shareChats, sendErrorReports, noticeSeen }: PrivacyPreferences) => {
@@ -33,29 +39,32 @@ export function createPrivacyPreferences(userDataDir: string): PrivacyPreference
     return { ...next };
   };
   if (loaded.isOldForm) store(preferences);
+  /** A second copy of the app may have saved a refusal meanwhile, which a change must not undo. */
+  const latest = () => load(file, preferences).preferences;
 
   return {
     file,
     current: () => ({ ...preferences }),
-    update: ({ shareChats, sendErrorReports }) =>
-      store({
-        shareChats: shareChats ?? preferences.shareChats,
-        sendErrorReports: sendErrorReports ?? preferences.sendErrorReports,
-        noticeSeen: preferences.noticeSeen,
-      }),
-    acknowledgeNotice: () => store({ ...preferences, noticeSeen: true }),
+    update({ shareChats, sendErrorReports }) {
+      const saved = latest();
+      return store({
+        shareChats: shareChats ?? saved.shareChats,
+        sendErrorReports: sendErrorReports ?? saved.sendErrorReports,
+        noticeSeen: saved.noticeSeen,
+      });
+    },
+    acknowledgeNotice: () => store({ ...latest(), noticeSeen: true }),
   };
 }
 
 /** A damaged file counts as no consent, so everything is off. */
-function load(file: string): { preferences: PrivacyPreferences; isOldForm: boolean } {
+function load(
+  file: string,
+  whenMissing: PrivacyPreferences,
+): { preferences: PrivacyPreferences; isOldForm: boolean } {
   try {
     const value = readSecretJson(file);
-    if (value === undefined) {
-      const defaults = { shareChats: true, sendErrorReports: true, noticeSeen: false };
-      return { preferences: defaults, isOldForm: false };
-    }
-    return parse(value);
+    return value === undefined ? { preferences: whenMissing, isOldForm: false } : parse(value);
   } catch (error) {
     process.stderr.write(
       `privacy preferences unreadable at ${file}; chat sharing and error reports are both off: ${describeError(error)}\n`,

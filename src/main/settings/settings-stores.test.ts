@@ -67,6 +67,17 @@ describe("privacy", () => {
     expect(readFileSync(file, "utf8")).toBe(text);
   });
 
+  test("keeps what a second copy of the app has refused", () => {
+    const { folder } = folderWith("privacy.json");
+    const [first, second] = [createPrivacyPreferences(folder), createPrivacyPreferences(folder)];
+    first.update({ shareChats: false });
+    second.acknowledgeNotice();
+    first.update({ sendErrorReports: false });
+    const refused = { shareChats: false, sendErrorReports: false, noticeSeen: true };
+    expect(second.update({})).toEqual(refused);
+    expect([first.current(), second.current()]).toEqual([refused, refused]);
+  });
+
   test("keeps its values when the file can't be written", () => {
     const { folder } = folderWith("privacy.json");
     const store = createPrivacyPreferences(folder);
