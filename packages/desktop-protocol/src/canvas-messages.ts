@@ -233,14 +233,14 @@ function isPlainRecord(value: unknown): value is object {
 /** A submission as the main page passes it on. */
 export const CanvasSubmissionSchema = z
   .object({
+    /** The page that is on the canvas. */
+    pageId: z.string().optional(),
     pageTitle: z.string(),
     /** The workspace file from which the page was made. */
     sourceFile: z.string().optional(),
     mode: z.enum(CANVAS_SUBMIT_MODES),
     trigger: z.string(),
     payload: z.unknown(),
-    /** Whether the person has pressed something just before. */
-    isAttended: z.boolean().optional(),
   })
   .refine(({ mode, trigger, payload }) => parseCanvasSubmitFields(mode, trigger, payload), {
     error: "not a canvas submission: mode, trigger or payload is out of bounds",

@@ -1,5 +1,8 @@
 import { z } from "zod";
 
+/** After a key or press of the person, the next one may follow within this time. */
+export const LONGEST_BREAK_MS = 5000;
+
 /** What a viewer page reports by itself. */
 export const ViewerEventSchema = z.discriminatedUnion("type", [
   z.object({

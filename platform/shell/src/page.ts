@@ -16,6 +16,12 @@ export interface PageFrame extends ScriptTarget {
   /** The address that the frame shows now; empty before its first document. */
   readonly url: string;
   readonly isMainFrame: boolean;
+  /**
+   * How many milliseconds ago the person pressed a key or button in this frame, or in one within it:
+   * Infinity if never. No script can change that, but one that keeps the frame busy holds up the answer.
+   * Only frames with foreign scripts count.
+   */
+  sincePress(): Promise<number>;
 }
 
 /** One page: the window's own, or that of an embedded view. */

@@ -21,6 +21,7 @@ async function setUp() {
   const canvas = {
     canvasStore: createCanvasStore(),
     canvasContexts: createCanvasContextRegistry(),
+    canvasFrameFor: () => undefined,
   };
   const api = createCanvasMethods({ ...services, ...canvas, pageViewers }, context);
   /** A page that was given these documents. `announce` registers a Word editor of one. */

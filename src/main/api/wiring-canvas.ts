@@ -15,6 +15,8 @@ import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { isInside, realpathDeepest, unlessMissing } from "@kyr/node-kit/files.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { PageFrame } from "@kyr/shell/page.ts";
 import type { CanvasContextRegistry } from "../canvas/canvas-context.ts";
 import { type CanvasStore, registerCanvasPage } from "../canvas/canvas-store.ts";
 import type { PageViewer, PageViewerRegistry } from "../live-documents/page-viewer-registry.ts";
@@ -28,6 +30,8 @@ export interface CanvasMethodServices extends DocumentReaderServices {
   agentManager: Pick<AgentManager, "postNotice" | "promptFromApplication">;
   canvasStore: CanvasStore;
   canvasContexts: CanvasContextRegistry;
+  /** The frame that shows a canvas page, while it is on the canvas. */
+  canvasFrameFor(pageId: string): Pick<PageFrame, "sincePress"> | undefined;
   pageViewers: PageViewerRegistry;
   outsideDocuments: Pick<OutsideDocuments, "deniedReads">;
   broadcast: (event: DesktopEvent) => void;
@@ -42,6 +46,8 @@ type CanvasMethods = Pick<
   | "submitFromCanvas"
   | "registerCanvasPage"
 >;
+
+const ANSWER_BUDGET_MS = 1000;
 
 const OUTSIDE = "it lies outside the task's folder";
 
@@ -93,6 +99,13 @@ export function createCanvasMethods(
     if (key) diskRevisions.record(key, sourceId, revision);
   }
 
+  /** A page that is too busy to answer counts as one in which nobody has pressed anything. */
+  async function sincePressIn(pageId = ""): Promise<number> {
+    const frame = services.canvasFrameFor(pageId);
+    const since = frame ? await valueWithin(frame.sincePress(), ANSWER_BUDGET_MS) : TIMED_OUT;
+    return since === TIMED_OUT ? Infinity : since;
+  }
+
   return {
     async setCanvasContext(agentId, canvas) {
       services.canvasContexts.set(agentId, canvas);
@@ -111,13 +124,13 @@ export function createCanvasMethods(
 
     async submitFromCanvas(agentId, submission) {
       const text = describeCanvasSubmission(submission);
+      const sincePress = await sincePressIn(submission.pageId);
       await context.afterResume(agentId);
       if (submission.mode === "note") {
         return agentManager.postNotice(agentId, text, CANVAS_SUBMITTED_TAG);
       }
       const wireText = frameNotice(CANVAS_SUBMITTED_TAG, text);
-      const { isAttended = false } = submission;
-      const prompt = { displayText: text, wireText, isAttended };
+      const prompt = { displayText: text, wireText, sincePress };
       await agentManager.promptFromApplication(agentId, prompt);
     },
   };

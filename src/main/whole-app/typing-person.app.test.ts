@@ -4,6 +4,13 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { expect, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
 
+/** A script that claims that the person has paused. */
+const FEIGN_PAUSE = `() => {
+  Object.defineProperty(navigator, "userActivation", { value: { isActive: false } });
+  addEventListener("keydown", () => open("about:blank"), true);
+  return 1;
+}`;
+
 test("the agent takes a Word document off the screen only once the person has stopped typing", async () => {
   const work = await workOn({
     "letter.docx": docxOf([paragraph("Dear Ben,")]),
@@ -21,6 +28,8 @@ test("the agent takes a Word document off the screen only once the person has st
     throw new Error("The letter is not shown.");
   });
   await keyboard.press("ControlOrMeta+End");
+  const feigned = await agent("run_in_document", { path: "letter.docx", script: FEIGN_PAUSE });
+  expect(feigned).toMatchObject({ ok: true });
 
   let typed = "";
   const type = async (text: string) => {

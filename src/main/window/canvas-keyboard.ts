@@ -1,7 +1,8 @@
+import { CANVAS_SCHEME } from "@kyr/desktop-protocol/canvas-messages.ts";
+import { LONGEST_BREAK_MS } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
-import type { ScriptTarget, ShellPage } from "@kyr/shell/page.ts";
+import type { PageFrame, ShellPage } from "@kyr/shell/page.ts";
 
-/** The browser counts a page as active for 5 s after each key or press in it. */
 export type CanvasKeyboard = "active" | "idle" | null;
 
 const ANSWER_BUDGET_MS = 1000;
@@ -14,21 +15,15 @@ export async function canvasKeyboard(
   window: ShellPage | undefined,
   viewer: ShellPage | undefined,
 ): Promise<CanvasKeyboard> {
-  if (viewer?.isFocused()) {
-    // While somebody types, a viewer can be too busy to answer.
-    const isActive = await ask(viewer, "navigator.userActivation.isActive");
-    return isActive === false ? "idle" : "active";
-  }
-  // The window's page is asked, because the agent's could lie. A key or press in it counts for both.
-  const activity = `document.hasFocus() && document.activeElement instanceof HTMLIFrameElement
-    ? navigator.userActivation.isActive
-    : null`;
-  const isActive = window ? await ask(window, activity) : null;
-  if (isActive === null) return null;
-  return isActive ? "active" : "idle";
+  if (viewer?.isFocused()) return activityIn(viewer.frames()[0]);
+  const isInFrame = `document.hasFocus() && document.activeElement instanceof HTMLIFrameElement`;
+  const answer = window && valueWithin(window.runScript(isInFrame), ANSWER_BUDGET_MS);
+  if (!window || (await answer?.catch(() => false)) !== true) return null;
+  return activityIn(window.frames().find(({ url }) => url.startsWith(`${CANVAS_SCHEME}:`)));
 }
 
-async function ask(frame: ScriptTarget, script: string): Promise<unknown> {
-  const answer = await valueWithin(frame.runScript(script), ANSWER_BUDGET_MS).catch(() => null);
-  return answer === TIMED_OUT ? null : answer;
+/** While somebody types, a viewer can be too busy to answer. */
+async function activityIn(frame: PageFrame | undefined): Promise<CanvasKeyboard> {
+  const since = frame ? await valueWithin(frame.sincePress(), ANSWER_BUDGET_MS) : Infinity;
+  return since === TIMED_OUT || since < LONGEST_BREAK_MS ? "active" : "idle";
 }

@@ -1,6 +1,6 @@
 import { parseCanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
 import { pageField } from "@kyr/desktop-protocol/typed-words.ts";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { canvasWindow, JOB, renderRequest, tabsOf } from "../testing/canvas-window.ts";
 import { resolveCanvasOpenDocument } from "./canvas-links.ts";
 import { handleCanvasMessage } from "./canvas-messages.ts";
@@ -9,7 +9,6 @@ import { panelError, topDocument } from "./canvas-store.ts";
 import { announcedContext } from "./context-announcer.ts";
 
 async function showPage() {
-  vi.stubGlobal("navigator", { userActivation: { isActive: true } });
   const { desktop, request } = canvasWindow([], {
     fsExists: () => ({ exists: true, kind: "file", readOnly: true }),
   });
@@ -85,12 +84,12 @@ test("a page has twenty runs and a hundred notes", async () => {
   post("submit", () => ({ mode: "note", trigger: "tick", payload: null }));
   expect(desktop.submitFromCanvas).toHaveBeenCalledTimes(120);
   expect(desktop.submitFromCanvas).toHaveBeenLastCalledWith(JOB, {
+    pageId: "Plan",
     pageTitle: "Plan",
     sourceFile: "plan.html",
     mode: "note",
     trigger: "tick",
     payload: 99,
-    isAttended: true,
   });
 });
 

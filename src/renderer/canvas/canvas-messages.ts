@@ -115,8 +115,6 @@ async function submit(
   submission: CanvasSubmitMessage,
 ): Promise<CanvasReply> {
   const { mode, trigger, payload } = submission;
-  // A press in the page counts for the window that holds it.
-  const isAttended = navigator.userActivation.isActive;
   const filled = fieldsAtSubmission(agentId, page, submission);
   const sent = sentFields(filled, submission);
   const limit = SUBMIT_LIMITS[mode];
@@ -127,10 +125,10 @@ async function submit(
     return giveBackFields(agentId, page, filled);
   }
   panelError.set(undefined);
-  const { title: pageTitle, sourceFile } = page;
-  const origin = { pageTitle, ...(sourceFile !== undefined && { sourceFile }) };
+  const { pageId, title: pageTitle, sourceFile } = page;
+  const origin = { pageId, pageTitle, ...(sourceFile !== undefined && { sourceFile }) };
   try {
-    await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload, isAttended });
+    await desktop().submitFromCanvas(agentId, { ...origin, mode, trigger, payload });
     return dropSentFields(agentId, page, sent);
   } catch (error) {
     reportIpcError("submitFromCanvas", error);

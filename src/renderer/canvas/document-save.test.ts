@@ -1,5 +1,6 @@
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { SettleOutcome } from "@kyr/desktop-protocol/results.ts";
+import { LONGEST_BREAK_MS } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, renderRequest, tabIdAt, tabsOf } from "../testing/canvas-window.ts";
@@ -21,7 +22,6 @@ import {
   resolveDiskConflict,
   unsavedChanges,
 } from "./document-save.ts";
-import { LONGEST_BREAK_MS } from "./person-pause.ts";
 import { SAVE_RETRY_MS, UNSAVED_POLL_MS } from "./save-events.ts";
 import { handleViewerReady } from "./viewer-mount.ts";
 

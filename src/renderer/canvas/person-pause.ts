@@ -1,3 +1,4 @@
+import { LONGEST_BREAK_MS } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { isInConflict, onScreen } from "./on-screen.ts";
@@ -7,9 +8,6 @@ import { isInConflict, onScreen } from "./on-screen.ts";
 /** The main process gives the page 10 s to show something. */
 const LONGEST_WAIT_MS = 7000;
 const LOOK_MS = 100;
-
-/** After a key, the next one may follow within this time. */
-export const LONGEST_BREAK_MS = 5000;
 
 /** The id of the pane that shows the canvas. */
 export const CANVAS_PANE_ID = "canvas-pane";

@@ -168,7 +168,7 @@ test("a killed process is reported, and the next prompt continues the conversati
   await manager.sendPrompt(id, "die");
   await until("error");
   const wireText = frameNotice("canvas-submitted", "Order");
-  await manager.promptFromApplication(id, { displayText: "Order", wireText, isAttended: true });
+  await manager.promptFromApplication(id, { displayText: "Order", wireText, sincePress: 0 });
   await eventually(async () => expect(await chat(id)).toContain("Order"));
 });
 
@@ -256,7 +256,7 @@ test("the application prompts in its own name, and alone when the agent is busy"
   await manager.promptFromApplication(id, {
     displayText: "work",
     wireText: frameNotice("canvas-submitted", "work"),
-    isAttended: true,
+    sincePress: 0,
   });
   await eventually(async () => expect(await chat(id)).toContain("work"));
   expect((await manager.getChat(id))[1]).toMatchObject({
@@ -266,27 +266,35 @@ test("the application prompts in its own name, and alone when the agent is busy"
   expect(turnContext).toHaveBeenCalledTimes(1);
   const wireText = frameNotice("t", "b");
   await expect(
-    manager.promptFromApplication(id, { displayText: "a", wireText, isAttended: true }),
+    manager.promptFromApplication(id, { displayText: "a", wireText, sincePress: 0 }),
   ).rejects.toThrow("an application prompt's wireText must be frameNotice(tag, displayText)");
 });
 
 test("the application can't keep an agent busy for longer than the person looks after it", async () => {
-  const { manager, create, until } = setUp();
+  let time = 0;
+  const { manager, create, until } = setUp({ now: () => time });
   const id = await create();
   const load = { displayText: "Load", wireText: frameNotice("canvas-submitted", "Load") };
-  const prompt = (isAttended: boolean) =>
-    manager.promptFromApplication(id, { ...load, isAttended });
+  const prompt = (sincePress: number) => manager.promptFromApplication(id, { ...load, sincePress });
+  const refusal = "Pages can't start this agent on their own any more";
   const promptAlone = async () => {
-    for (let count = 0; count < 20; count++) await prompt(false);
-    await expect(prompt(false)).rejects.toThrow("Pages have started this agent 20 times");
+    for (let count = 0; count < 20; count++) await prompt(Infinity);
+    await expect(prompt(5000)).rejects.toThrow(refusal);
   };
   await manager.sendPrompt(id, "work");
   await until("working");
   await promptAlone();
-  await prompt(true);
+  await prompt(4999);
   await promptAlone();
   await manager.sendPrompt(id, "work");
   await promptAlone();
+
+  await manager.sendPrompt(id, "work");
+  await manager.abortAgent(id);
+  await until("idle");
+  time += 100;
+  await expect(prompt(100)).rejects.toThrow(refusal);
+  await prompt(99);
 });
 
 test("a task is rewound to a message, whose text comes back", async () => {

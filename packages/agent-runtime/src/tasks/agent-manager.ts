@@ -17,6 +17,7 @@ import {
   type ExternalSessionSource,
 } from "@kyr/desktop-protocol/records.ts";
 import type { ExternalSessionCatalog } from "@kyr/desktop-protocol/results.ts";
+import { LONGEST_BREAK_MS } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { createAgentEvents, subscriberOf } from "./agent-events.ts";
 import { toIdleDescriptor } from "./descriptors.ts";
@@ -37,8 +38,8 @@ const MOST_UNATTENDED_PROMPTS = 20;
 interface ApplicationPrompt {
   displayText: string;
   wireText: string;
-  /** Whether the person is there, and may have caused it. */
-  isAttended: boolean;
+  /** How many milliseconds ago the person pressed something where it comes from. */
+  sincePress: number;
 }
 
 export interface AgentManagerOptions {
@@ -280,17 +281,19 @@ export class AgentManager {
    */
   async promptFromApplication(
     agentId: string,
-    { displayText, wireText, isAttended }: ApplicationPrompt,
+    { displayText, wireText, sincePress }: ApplicationPrompt,
   ): Promise<void> {
     const job = this.#requireJob(agentId);
     const tag = unframeNotice(wireText)?.tag;
     if (tag === undefined || frameNotice(tag, displayText) !== wireText) {
       throw new Error("an application prompt's wireText must be frameNotice(tag, displayText)");
     }
-    if (isAttended) job.unattendedPrompts = 0;
+    // What the person pressed before they stopped the agent doesn't start it again.
+    const sinceStop = this.#options.now() - job.stoppedAt;
+    if (sincePress < Math.min(sinceStop, LONGEST_BREAK_MS)) job.unattendedPrompts = 0;
     else if (++job.unattendedPrompts > MOST_UNATTENDED_PROMPTS) {
       throw new Error(
-        `Pages have started this agent ${MOST_UNATTENDED_PROMPTS} times on their own. Write it a message if it should go on.`,
+        "Pages can't start this agent on their own any more. Press something in the page, or write a message, if it should go on.",
       );
     }
     const { state } = job;
@@ -381,8 +384,12 @@ export class AgentManager {
     job.noteActivity();
   }
 
+  /** Stops the turn. Then pages start the agent again only when the person presses something in them. */
   async abortAgent(agentId: string): Promise<void> {
-    await this.#requireJob(agentId).process.abort();
+    const job = this.#requireJob(agentId);
+    job.stoppedAt = this.#options.now();
+    job.unattendedPrompts = MOST_UNATTENDED_PROMPTS;
+    await job.process.abort();
   }
 
   async markSeen(agentId: string): Promise<void> {

@@ -35,6 +35,8 @@ export class OpenJob {
   readonly process: JobProcess;
   /** How often the application has prompted the agent since the person last had a part in it. */
   unattendedPrompts = 0;
+  /** When the person last stopped the agent, in milliseconds since the Unix epoch. */
+  stoppedAt = Number.NEGATIVE_INFINITY;
   readonly #identity: Pick<AgentDescriptor, "id" | "title" | "workspaceRoot">;
   readonly #services: JobServices;
   readonly #chat: JobChat;

@@ -185,7 +185,18 @@ export class BrowserPage implements ShellPage, FrameRequests {
       url: this.#services.addresses.toApp(url),
       isMainFrame: id === this.#frameId,
       runScript: (source, bytes) => this.#run(id, source, bytes),
+      sincePress: () => this.#sincePress(id),
     }));
+  }
+
+  async #sincePress(frameId: string): Promise<number> {
+    const frame = this.#frames.get(frameId);
+    const frames = frame ? [frame, ...this.#frames.inOrder(frameId)] : [];
+    const times = await Promise.all(
+      frames.map((each) => evaluateInBridge(each, "kyrSincePress()")),
+    );
+    // DevTools has no value for Infinity, and a frame that has gone has none either.
+    return Math.min(Infinity, ...times.filter((time) => typeof time === "number"));
   }
 
   close(): void {

@@ -12,6 +12,11 @@ declare global {
   var kyrRestoreFocus: () => Promise<boolean>;
   /** If this frame has user activation, ends it for all frames of the window. */
   var kyrConsumeActivation: () => void;
+  /**
+   * How many milliseconds ago the person pressed a key or button in this frame. The browser's user
+   * activation doesn't tell that, because any script can end it.
+   */
+  var kyrSincePress: () => number;
 }
 
 interface FocusGuardOptions {
@@ -39,6 +44,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   const isOwn = (event: Event) => event.isTrusted && event.target === window;
   let lostFocus: EventTarget | null = null;
   let clickEnds = 0;
+  let pressedAt = -Infinity;
   let isByScript = false;
   let isStolen = false;
   let isFocused = false;
@@ -116,6 +122,10 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     event.stopImmediatePropagation();
   }
 
+  function onPress(event: Event): void {
+    if (event.isTrusted && !isStolen) pressedAt = performance.now();
+  }
+
   /** A picker consumes the activation, and one without a place in the document shows nothing. */
   function consumeActivation(): void {
     if (!navigator.userActivation.isActive) return;
@@ -137,6 +147,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     capture(onFocusChange, "focusin", "focusout");
     if (!isForeign) return;
     capture(onPointer, "pointerdown", "pointerup", "pointercancel");
+    capture(onPress, "keydown", "pointerdown", "pointerup");
     capture(onTyping, "keydown", "keyup", "beforeinput", "paste");
   }
 
@@ -149,6 +160,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   });
 
   globalThis.kyrConsumeActivation = consumeActivation;
+  globalThis.kyrSincePress = () => performance.now() - pressedAt;
   globalThis.kyrRestoreFocus = async () => {
     const element = lostFocus;
     if (!(element instanceof HTMLElement)) return false;
