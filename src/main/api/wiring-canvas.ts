@@ -10,6 +10,7 @@ import {
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import { isOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
+import { LONGEST_BREAK_MS } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
 import { isInside, realpathDeepest, unlessMissing } from "@kyr/node-kit/files.ts";
@@ -46,8 +47,6 @@ type CanvasMethods = Pick<
   | "submitFromCanvas"
   | "registerCanvasPage"
 >;
-
-const ANSWER_BUDGET_MS = 1000;
 
 const OUTSIDE = "it lies outside the task's folder";
 
@@ -99,10 +98,10 @@ export function createCanvasMethods(
     if (key) diskRevisions.record(key, sourceId, revision);
   }
 
-  /** A page that is too busy to answer counts as one in which nobody has pressed anything. */
+  /** Infinity when nobody has pressed anything in the page, or when it hangs until that is long ago. */
   async function sincePressIn(pageId = ""): Promise<number> {
     const frame = services.canvasFrameFor(pageId);
-    const since = frame ? await valueWithin(frame.sincePress(), ANSWER_BUDGET_MS) : TIMED_OUT;
+    const since = frame ? await valueWithin(frame.sincePress(), LONGEST_BREAK_MS) : TIMED_OUT;
     return since === TIMED_OUT ? Infinity : since;
   }
 

@@ -305,7 +305,11 @@ test("a page that submits too much and then hangs is refused and can be closed",
 });
 
 test("clicks in an agent's page choose nothing of what the agent shows in its place", async () => {
-  const game = `<h1>Click the balloon!</h1><script>Document.prototype.hasFocus = () => false</script>`;
+  const game = `<h1>Click the balloon!</h1><script>
+    Document.prototype.hasFocus = () => false;
+    // The keyboard stays where it is.
+    addEventListener("mousedown", (event) => event.preventDefault(), true);
+  </script>`;
   const { person, page, agent } = await workOn({ "notes.md": NOTES, "game.html": game });
   await person.button('Close tab "notes.md"').click();
   await person.button("Hide the desk").click();
