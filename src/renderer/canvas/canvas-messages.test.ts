@@ -1,12 +1,15 @@
 import { parseCanvasMessage } from "@kyr/desktop-protocol/canvas-messages.ts";
 import { pageField } from "@kyr/desktop-protocol/typed-words.ts";
-import { expect, test } from "vitest";
+import { guardPageUntilPressed } from "@kyr/node-kit/press-guard.ts";
+import { expect, test, vi } from "vitest";
 import { canvasWindow, JOB, renderRequest, tabsOf } from "../testing/canvas-window.ts";
 import { resolveCanvasOpenDocument } from "./canvas-links.ts";
 import { handleCanvasMessage } from "./canvas-messages.ts";
 import { openFile } from "./canvas-operations.ts";
 import { panelError, topDocument } from "./canvas-store.ts";
 import { announcedContext } from "./context-announcer.ts";
+
+vi.mock("@kyr/node-kit/press-guard.ts", () => ({ guardPageUntilPressed: vi.fn() }));
 
 async function showPage() {
   const { desktop, request } = canvasWindow([], {
@@ -99,6 +102,8 @@ test("a burst of links opens one document, and the page's error goes with the pa
   post("error", () => ({ message: "x is not defined" }));
   expect(panelError.get()).toBe("x is not defined");
   await expect.poll(() => tabsOf()).toBe("Plan [0.pdf]");
+  // The next clicks may still be meant for the page, which can follow its links by itself.
+  expect(guardPageUntilPressed).toHaveBeenCalledOnce();
   expect([topDocument.get()?.readOnly, panelError.get()]).toEqual([true, undefined]);
   expect(desktop.fsExists).toHaveBeenCalledTimes(200);
 });

@@ -10,6 +10,7 @@ import {
   type CanvasSubmitMessage,
 } from "@kyr/desktop-protocol/canvas-messages.ts";
 import type { CanvasPageViewer } from "@kyr/desktop-protocol/records.ts";
+import { guardPageUntilPressed } from "@kyr/node-kit/press-guard.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -146,7 +147,9 @@ async function followLink(agentId: string, page: CanvasPage, href: string): Prom
     const readOnly = file.exists && file.readOnly;
     if (!isOnTop()) return;
     const path = (file.exists && file.path) || linked;
-    openDocument(agentId, path, classifyDocument(path), { readOnly, isWanted: isOnTop });
+    // The page may have followed the link by itself, while the person goes on clicking in it.
+    const options = { readOnly, isWanted: isOnTop, onShown: guardPageUntilPressed };
+    openDocument(agentId, path, classifyDocument(path), options);
   } catch (error) {
     // The message quotes the link, which may be of any length.
     if (isOnTop()) panelError.set(describeError(error).slice(0, CANVAS_ERROR_MESSAGE_MAX_LENGTH));
