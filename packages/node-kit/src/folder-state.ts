@@ -190,13 +190,20 @@ function answerFromHelper(): void {
 
   /** Goes down to a path from the top of the disk, along all links. */
   const leadsToFolder = async (path: string): Promise<boolean> => {
+    // Each place once: on a busy machine, hundreds of calls for a link in a circle take too long.
+    const known = new Map<string, Found>();
+    const visit = async (at: string, parentDevice?: number): Promise<Found> => {
+      const entry = known.get(at) ?? (await touch(at, parentDevice));
+      known.set(at, entry);
+      return entry;
+    };
     let place = parse(path).root;
-    let found = await touch(place);
+    let found = await visit(place);
     const names = path.slice(place.length).split(sep).reverse();
     for (let count = 0; names.length > 0; count++) {
       if (!found.isFolder || count > maxPlaces) return false;
       const next = resolve(place, names.pop()!);
-      const entry = await touch(next, found.device);
+      const entry = await visit(next, found.device);
       if (entry.link === undefined) {
         place = next;
         found = entry;
@@ -206,7 +213,7 @@ function answerFromHelper(): void {
       names.push(...entry.link.slice(root.length).split(sep).reverse());
       if (!root) continue;
       place = root;
-      found = await touch(root);
+      found = await visit(root);
     }
     return found.isFolder;
   };

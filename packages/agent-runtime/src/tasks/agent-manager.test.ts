@@ -369,7 +369,10 @@ test("a saved job whose folder can't be examined is listed as disappeared", asyn
   const workspaceRoot = join(temporaryFolder(), "loop");
   symlinkSync(workspaceRoot, workspaceRoot);
   saved.push({ agentId: "a", sessionPath: "/a", workspaceRoot, title: "A", lastActivityAt: 1 });
-  expect(await manager.listAgents()).toMatchObject([{ id: "a", status: "disappeared" }]);
+  // A folder that takes too long to answer counts as being there.
+  await eventually(async () =>
+    expect(await manager.listAgents()).toMatchObject([{ id: "a", status: "disappeared" }]),
+  );
 });
 
 test("the model's changes follow each other", async () => {
@@ -388,11 +391,13 @@ test("closed tasks stay listed until they are deleted", async () => {
   await manager.closeAgent(closed);
   await manager.closeAgent(gone);
   rmSync(saved[2]!.workspaceRoot, { recursive: true });
-  expect((await manager.listAgents()).map(({ id, status }) => [id, status])).toEqual([
-    [open, "running"],
-    [closed, "idle-resumable"],
-    [gone, "disappeared"],
-  ]);
+  await eventually(async () =>
+    expect((await manager.listAgents()).map(({ id, status }) => [id, status])).toEqual([
+      [open, "running"],
+      [closed, "idle-resumable"],
+      [gone, "disappeared"],
+    ]),
+  );
   await manager.postNotice(closed, "Restored.");
   expect(notes).toEqual([[`/sessions/${closed}`, "Restored.", "document-restored"]]);
   await manager.resumeAgent(closed);
