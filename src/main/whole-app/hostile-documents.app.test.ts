@@ -25,7 +25,7 @@ const SPEND = `async (_, url) => {
 }`;
 
 const REPORT = `() => {
-  for (let count = 0; count < 50_000; count++) kyrViewerEvents.documentEdited();
+  for (let count = 0; count < 1000; count++) kyrViewerEvents.documentEdited();
   return 1;
 }`;
 
@@ -64,7 +64,16 @@ test("a script in an open document can't hear what is typed, spend viewer sessio
   const handshake = `${person.services.origin}/i/viewer/standalone/auth`;
   expect(await run(SPEND, handshake)).toEqual(["rejected", "rejected"]);
 
+  const reports = await page.evaluateHandle(() => {
+    const types: string[] = [];
+    kyrIpc.on(({ type }) => types.push(type));
+    return types;
+  });
   expect(await run(REPORT)).toBe(1);
+  const arrived = await reports.evaluate((types) =>
+    types.filter((type) => type === "document-edited"),
+  );
+  expect(arrived.length).toBeLessThan(100);
   expect(await run("() => (globalThis.heard = [])")).toEqual([]);
   const views = window.frames().filter((frame) => frame.url().includes("viewer=visible"));
   const holds = await Promise.all(views.map((view) => view.evaluate("'heard' in globalThis")));
