@@ -103,7 +103,7 @@ export function guardFromStrayPresses(
     if (isTyped && target !== element && !isOnButton) return;
     const isPress = isModal
       ? !NO_PRESS.test(key)
-      : /^(Enter| )$/.test(key) && !target.matches("input, textarea");
+      : /^(Enter| )$/.test(key) && !target.matches("input, textarea, [contenteditable]");
     if (isPress && !takesPresses()) refuse(event);
     else if (isModal && isTyped && !(isOnButton && key === " ")) {
       event.preventDefault();

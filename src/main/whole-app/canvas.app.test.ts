@@ -279,9 +279,17 @@ test("the agent's page saves the text that it displaces, and its form and links 
   await frame.getByText("this", { exact: true }).click();
   await page.getByText('Cannot open "/etc/passwd"').waitFor();
   await person.look("page");
+  // Presses are refused for a second, which doesn't end here. Whoever writes needs none.
+  await page.evaluate(() => {
+    const now = performance.now();
+    performance.now = () => now;
+  });
   await frame.getByText("the notes").click();
   await editor.getByText("The count starts").waitFor();
   await page.getByTestId("canvas-error").waitFor({ state: "detached" });
+  await editor.focus();
+  await person.app.window.keyboard.type("Owls hunt.\nThey sleep.\n");
+  await expect.poll(() => editor.innerText()).toContain("Owls hunt.\nThey sleep.\n");
 });
 
 test("a page that submits too much and then hangs is refused and can be closed", async () => {
