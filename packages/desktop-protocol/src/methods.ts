@@ -210,8 +210,7 @@ export const DESKTOP_METHODS = {
   /** (slot, whether a document with unsaved edits stays). Returns whether the slot is empty now. */
   releaseViewerDocument: nativeViewer(paddedTuple([slot, z.boolean().optional()]))<boolean>(),
   viewerPage: nativeViewer(z.tuple([slot]))<ViewerPageReport | null>(),
-  /** Whether the person is working in the viewer or page on the canvas; null when nor is the keyboard. */
-  canvasKeyboard: nativeViewer(none)<"active" | "idle" | null>(),
+  canvasKeyboard: nativeViewer(none)<result.CanvasKeyboard>(),
   setViewerBounds: nativeViewer(z.tuple([slot, z.object(rectangle).nullable()]))<void>(),
   setViewerCovered: nativeViewer(z.tuple([z.boolean()]))<void>(),
   setChatOverlay: nativeViewer(z.tuple([ChatOverlaySchema.nullable()]))<void>(),

@@ -108,6 +108,13 @@ export type SaveOutcome =
       markSavedError?: string;
     };
 
+/** The person's part in the viewer or the agent's page on the canvas, which have frames of their own. */
+export interface CanvasKeyboard {
+  /** The person has just pressed something there. Somebody who only clicks may leave the keyboard elsewhere. */
+  isActive: boolean;
+  hasFocus: boolean;
+}
+
 export interface OpenDocumentState {
   docPath: string;
   dirty: boolean;

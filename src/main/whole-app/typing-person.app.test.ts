@@ -1,6 +1,7 @@
 import { open, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
 import { docxOf, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { eventually } from "@kyr/test-kit/eventually.ts";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
 
@@ -11,6 +12,16 @@ const FEIGN_PAUSE = `() => {
   return 1;
 }`;
 
+/** Clicks in the letter as soon as it is on screen. */
+const clickLetter = (window: Page) =>
+  eventually(async () => {
+    for (const frame of window.frames()) {
+      const text = frame.locator(".sheets").getByText("Dear Ben,");
+      if (await text.isVisible()) return text.click();
+    }
+    throw new Error("The letter is not shown.");
+  });
+
 test("the agent takes a Word document off the screen only once the person has stopped typing", async () => {
   const work = await workOn({
     "letter.docx": docxOf([paragraph("Dear Ben,")]),
@@ -20,13 +31,7 @@ test("the agent takes a Word document off the screen only once the person has st
   const { window } = person.app;
   const { keyboard } = window;
   await person.message().fill("Half a message");
-  await eventually(async () => {
-    for (const frame of window.frames()) {
-      const text = frame.locator(".sheets").getByText("Dear Ben,");
-      if (await text.isVisible()) return text.click();
-    }
-    throw new Error("The letter is not shown.");
-  });
+  await clickLetter(window);
   await keyboard.press("ControlOrMeta+End");
   const feigned = await agent("run_in_document", { path: "letter.docx", script: FEIGN_PAUSE });
   expect(feigned).toMatchObject({ ok: true });
@@ -72,4 +77,22 @@ test("the agent changes a text around the words of a person who types on", async
   await keyboard.type(" end");
   const text = `Wasps.\n\nOwls.${typed} end\n\nWasps.`;
   await expect.poll(() => work.textOf("notes.md")).toBe(text);
+});
+
+test("whoever turns from a document to the chat goes on writing there when the agent opens another", async () => {
+  const { person, page, agent, editor } = await workOn({
+    "notes.md": "Owls.",
+    "more.md": "Bees.",
+    "letter.docx": docxOf([paragraph("Dear Ben,")]),
+  });
+  const { window } = person.app;
+  await agent("open_document", { path: "letter.docx" });
+  await clickLetter(window);
+  await page.getByRole("tab", { name: "notes.md" }).click();
+  await person.message().click();
+  await window.keyboard.type("Half a message");
+  await agent("open_document", { path: "more.md" });
+  await editor.getByText("Bees.").waitFor();
+  await window.keyboard.type(" and the rest");
+  expect(await person.message().inputValue()).toBe("Half a message and the rest");
 });

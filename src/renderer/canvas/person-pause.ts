@@ -18,7 +18,7 @@ export async function isPersonAtWork(agentId: string): Promise<boolean> {
   if (selectedAgentId.get() !== agentId || isInConflict()) return false;
   const { viewer, lastEdit = Number.NEGATIVE_INFINITY } = onScreen.get() ?? {};
   if (viewer) return performance.now() - lastEdit < LONGEST_BREAK_MS;
-  return (await desktop().canvasKeyboard()) === "active";
+  return (await desktop().canvasKeyboard()).isActive;
 }
 
 /** Returns whether the person has paused before the agent must be given an answer. */
@@ -36,6 +36,6 @@ export async function waitForPause(agentId: string): Promise<boolean> {
  * that had it before, such as the chat's, where Enter would send the rest of a sentence.
  */
 export async function takeKeyboard(): Promise<void> {
-  if ((await desktop().canvasKeyboard()) === null) return;
+  if (!(await desktop().canvasKeyboard()).hasFocus) return;
   document.getElementById(CANVAS_PANE_ID)?.focus({ preventScroll: true });
 }

@@ -18,7 +18,7 @@ export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript 
     getAuthStatus: () => ({ signedIn: false, required: false }),
     fsExists: () => ({ exists: true, kind: "file" }),
     settleEdits: () => ({ status: "settled" }),
-    canvasKeyboard: () => null,
+    canvasKeyboard: () => ({ isActive: false, hasFocus: false }),
     ...script,
   });
   await renderScreen(<App />, desktop);
