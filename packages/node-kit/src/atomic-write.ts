@@ -16,7 +16,7 @@ import { promisify } from "node:util";
 import { hasCode, readRegularFile, unlessMissing } from "./files.ts";
 
 /** The longest file name, in bytes, that file systems accept. */
-const MAX_NAME_BYTES = 255;
+export const MAX_NAME_BYTES = 255;
 
 /**
  * Replaces the file at `path` whole: a reader sees the old content or the new, never a part. The

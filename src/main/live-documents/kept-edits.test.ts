@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -304,6 +304,13 @@ test("copies that a killed run has kept are found beside their documents, once",
   leaveCopies(folder, { [pathOf("late.md")]: "mine" });
   expect(await recover()).toEqual([
     { path: pathOf("late.md"), copy: pathOf("late (unsaved edits).md") },
+  ]);
+
+  // A name that leaves no room for the addition loses whole characters.
+  const family = "👨‍👩‍👧";
+  leaveCopies(folder, { [pathOf(`Offer ${family.repeat(13)}.md`)]: "mine" });
+  expect((await recover()).map(({ copy }) => basename(copy))).toEqual([
+    `Offer ${family.repeat(12)} (unsaved edits).md`,
   ]);
 
   // The links to picked documents are followed, and no others that lead out of the workspace.

@@ -1,6 +1,6 @@
 import { readdir, readFile, rm, rmdir, stat } from "node:fs/promises";
 import { basename, dirname, join, parse } from "node:path";
-import { createFile } from "@kyr/node-kit/atomic-write.ts";
+import { createFile, MAX_NAME_BYTES } from "@kyr/node-kit/atomic-write.ts";
 import { hasCode, readIfPresent, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
@@ -100,8 +100,8 @@ async function createBeside(path: string, document: string, bytes: Uint8Array): 
   const { name, ext } = parse(path);
   const mode = (await unlessMissing(stat(document)))?.mode ?? 0o600;
   for (let count = 1; ; count++) {
-    const suffix = count === 1 ? "" : ` ${count}`;
-    const copy = join(dirname(path), `${name} (unsaved edits${suffix})${ext}`);
+    const ending = ` (unsaved edits${count === 1 ? "" : ` ${count}`})${ext}`;
+    const copy = join(dirname(path), fileNameOf(name, ending));
     try {
       await createFile(copy, bytes, { mode: (mode & 0o777) | 0o600 });
       return copy;
@@ -109,4 +109,15 @@ async function createBeside(path: string, document: string, bytes: Uint8Array): 
       if (!hasCode(error, "EEXIST")) throw error;
     }
   }
+}
+
+/** Shortens a name that leaves no room for its ending, by whole characters. */
+function fileNameOf(name: string, ending: string): string {
+  const room = MAX_NAME_BYTES - Buffer.byteLength(ending);
+  let start = "";
+  for (const { segment } of new Intl.Segmenter().segment(name)) {
+    if (Buffer.byteLength(start + segment) > room) break;
+    start += segment;
+  }
+  return start + ending;
 }
