@@ -20,7 +20,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { COPY_THREAD, JOB, startTestHost } from "../testing/live-documents.ts";
 import { mounts } from "./held-documents.ts";
 import { KeptEdits } from "./kept-edits.ts";
-import { keepMount, saveMount } from "./live-document-save.ts";
+import { editsInHand, keepMount, saveMount } from "./live-document-save.ts";
 
 /** A document that can't be saved, with edits. */
 async function editingReadOnly() {
@@ -172,6 +172,20 @@ test("a copy that can't be written leaves nothing behind, and an earlier one in 
     ["mine"],
     ["content", "origin.txt", "workspace.txt"],
   ]);
+});
+
+test("a copy that could not be renewed ends when its edits have been saved meanwhile", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { file, ui, copies, save, folder, hostOptions } = await editingReadOnly();
+  await expect(save()).rejects.toThrow("read-only");
+  mkdirSync(join(globSync(join(folder, "*/*"))[0]!, "content.tmp"));
+  chmodSync(file, 0o644);
+  ui.type("saved");
+  const edits = await editsInHand(hostOptions, mounts(hostOptions)[0]!);
+  const keeping = edits.keep({ bytes: Buffer.from("newer"), version: 3 }, undefined);
+  edits.noteSaved(2);
+  await expect(keeping).rejects.toThrow();
+  expect(await copies()).toEqual([]);
 });
 
 test("edits that were saved or discarded while a copy of them was made never come back", async () => {

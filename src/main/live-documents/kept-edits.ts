@@ -177,8 +177,12 @@ export class KeptEdits {
       await written;
     } catch (error) {
       if (this.#copies.get(key) === copy) {
-        if (earlier) this.#copies.set(key, earlier);
-        else this.#copies.delete(key);
+        this.#copies.delete(key);
+        const now = this.#settled.get(editor.source);
+        // The edits in the earlier copy may have been saved meanwhile.
+        const isSaved = earlier && now && !isNewer(earlier, now.generation, now.version);
+        if (isSaved) this.#remove(key, earlier);
+        else if (earlier) this.#copies.set(key, earlier);
       }
       throw error;
     }
