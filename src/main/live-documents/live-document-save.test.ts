@@ -274,3 +274,11 @@ test("a PDF that is not open is edited through a snapshot", async () => {
   expect(await snapshot("a.pdf")).toMatchObject({ record: { sessionId } });
   await expect(save({ hash: revision(SECOND) })).rejects.toThrow("now open in the UI;");
 });
+
+test("a failed save of an editor that doesn't say whether it has edits holds up no other work", async () => {
+  const { ui, file, services, api } = await editing();
+  chmodSync(file, 0o444);
+  ui.beforeAnswer = (op) => (op === "dirty" ? new Promise(() => {}) : undefined);
+  await expect(services.saveOnScreen()).rejects.toThrow("read-only");
+  expect(await api.observeOpenDocument(JOB, "a.md")).toEqual({ kind: "unchanged" });
+});

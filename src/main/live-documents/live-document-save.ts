@@ -346,7 +346,11 @@ async function writeEdits(
     // Read before the bytes, so that a reload during this save can't give it a newer base.
     const base = host.diskRevisions.base(opened.canonical, opened.source.id);
     const hangs = `${basename(opened.announcement.docPath)} can't be saved, because its viewer doesn't answer.`;
-    const isEdited = hasEdits(opened.source, VIEWER_PATIENCE_MS);
+    // Unanswered, it counts as edited. Nobody waits for this, as the document's queue would stand still.
+    let isEdited: boolean | undefined;
+    void hasEdits(opened.source, VIEWER_PATIENCE_MS).then((answer) => {
+      isEdited = answer;
+    });
     const live = await withinTime(readLiveBytes(opened), VIEWER_PATIENCE_MS, hangs);
     const { source, announcement, canonical } = await resolveHandle(host, handle);
     const { agentId, docPath } = announcement;
@@ -362,7 +366,7 @@ async function writeEdits(
         hasEnded = true;
         if (isWritten) edits.noteSaved(live.version);
         // An editor that crashes now has left at least this.
-        else if ((await isEdited) !== false) await edits.keep(live, base).catch(reportNotKept);
+        else if (isEdited !== false) await edits.keep(live, base).catch(reportNotKept);
       },
     });
     if (outcome.status === "conflict") return { ...outcome, agentId, docPath };
