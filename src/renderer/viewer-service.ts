@@ -174,10 +174,7 @@ class ViewerService {
       handle.onEdited?.(() => kyrViewerEvents.documentEdited()),
       handle.onReviewed?.((isReviewed) => kyrViewerEvents.documentReviewed(isReviewed)),
     );
-    if (request.hasUnsavedEdits) {
-      handle.live?.noteUnsaved();
-      kyrViewerEvents.documentEdited();
-    }
+    if (request.hasUnsavedEdits) handle.live?.noteUnsaved();
     const pageCount = mounted.page?.pageCount;
     if (resumePageIndex === undefined || !pageCount) return;
     const pageIndex = Math.min(resumePageIndex, pageCount - 1);

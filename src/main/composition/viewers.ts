@@ -36,6 +36,8 @@ export function composeViewers(services: Services) {
       );
       if (refusal) throw new Error(refusal);
     },
+    // The page then saves them, as it does after any edit.
+    onShownWithEdits: () => broadcast({ type: "document-edited" }),
     personAuthor: () => auth.currentStatus().identity?.email,
     aiAuthor: services.currentAiAuthor,
   });

@@ -79,6 +79,7 @@ export function recordedPool(overrides: Partial<ViewerServices> = {}) {
     },
     appRendererUrl: "kyr-app://app/index.html",
     assertMountAllowed() {},
+    onShownWithEdits() {},
     metered: () => true,
     hostedBaseUrl: () => "https://api.example/",
     viewerToken: async () => "token",

@@ -63,6 +63,8 @@ export interface ViewerOpenRequest {
 export interface ViewerServices extends SurfaceServices, ChargeServices {
   /** Throws when no document may be shown. */
   assertMountAllowed(): void;
+  /** Called when a document is shown with edits that are not in its file. */
+  onShownWithEdits(): void;
   /** Whether viewer sessions are paid for. */
   metered(): boolean;
   hostedBaseUrl(): string;
@@ -345,6 +347,7 @@ export class ViewerView {
       surface.adopt(view);
       this.#pageReport = pageReport;
       this.#hold(request);
+      if (request.hasUnsavedEdits) this.#services.onShownWithEdits();
     } finally {
       this.#mounting.delete(view.page.id);
       surface.discard(view);
