@@ -63,6 +63,11 @@ export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
   }),
   /** Answers `LiveBytes`. */
   z.object({ op: z.literal("readBytes"), id }),
+  /**
+   * Answers `LiveBytes` with the comments that the person is still writing; null when there are none, or
+   * the same as in that version.
+   */
+  z.object({ op: z.literal("readComments"), id, since: ExportVersionSchema.optional() }),
   /** Replaces a passage of a text. Returns whether it stood there `count` times; null if it can't. */
   z.object({
     op: z.literal("replaceText"),

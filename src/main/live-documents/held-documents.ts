@@ -198,11 +198,25 @@ async function askDirty(source: DocumentSource, question: EditsQuestion = {}): P
 /** The document's bytes as its editor has them now. */
 export async function readLiveBytes({ source, announcement }: Mount): Promise<LiveBytes> {
   requireCapability(announcement, "current-bytes");
-  const reply = await source.request({ id: newId(), op: "readBytes" });
+  return parseLiveBytes("readBytes", await source.request({ id: newId(), op: "readBytes" }));
+}
+
+/** The same with the comments that are still being written; null without any since that version. */
+export async function readUnsentComments(
+  { source }: Mount,
+  since?: number,
+): Promise<LiveBytes | null> {
+  // An agent's page doesn't know what is typed in the editors that it embeds.
+  if (source.holdsForeignCopy) return null;
+  const reply = await source.request({ id: newId(), op: "readComments", since });
+  return reply === null ? null : parseLiveBytes("readComments", reply);
+}
+
+function parseLiveBytes(op: string, reply: unknown): LiveBytes {
   const parsed = LiveBytesSchema.safeParse(reply);
   if (parsed.success) return parsed.data;
   throw new Error(
-    `"readBytes" did not reply with bytes and a version — got ${typeTagOf(reply)} (${parsed.error.message}). This is a bug in the mount's own engine, not something the caller did.`,
+    `"${op}" did not reply with bytes and a version — got ${typeTagOf(reply)} (${parsed.error.message}). This is a bug in the mount's own engine, not something the caller did.`,
   );
 }
 

@@ -21,6 +21,7 @@ import {
   mounts,
   newId,
   readLiveBytes,
+  readUnsentComments,
   resolveHandle,
 } from "./held-documents.ts";
 import type { EditsInHand, KeptEdits } from "./kept-edits.ts";
@@ -294,14 +295,21 @@ export async function editsInHand(host: SaveServices, mount: Mount): Promise<Edi
   return host.keptEdits.inHand(root, resolve(root, docPath), mount);
 }
 
-/** Keeps what an editor holds, if it has unsaved edits. Never rejects. */
+/**
+ * Keeps what an editor holds, if it has unsaved edits or comments that are still being written. Never
+ * rejects.
+ */
 async function keepEdits(host: SaveServices, mount: Mount, edits: EditsInHand): Promise<void> {
   try {
-    // The same time as for the bytes: those of an editor without edits must never count as edits.
     const since = edits.keptVersion();
-    if ((await hasEdits(mount.source, VIEWER_PATIENCE_MS, { since })) === false) return;
-    const reading = readLiveBytes(mount);
+    const reading = readUnsentComments(mount, since).then(async (withComments) => {
+      if (withComments) return withComments;
+      // The same time as for the bytes: those of an editor without edits must never count as edits.
+      const isEdited = await hasEdits(mount.source, VIEWER_PATIENCE_MS, { since });
+      return isEdited === false ? null : readLiveBytes(mount);
+    });
     const live = await withinTime(reading, VIEWER_PATIENCE_MS, "The viewer doesn't answer.");
+    if (!live) return;
     // Another document in its place would be kept, and opened later, as this one.
     if (mount.source.current()?.generation !== mount.generation) return;
     await edits.keep(live, host.diskRevisions.latest(mount.source.id));
@@ -351,7 +359,9 @@ async function writeEdits(
     void hasEdits(opened.source, VIEWER_PATIENCE_MS).then((answer) => {
       isEdited = answer;
     });
-    const live = await withinTime(readLiveBytes(opened), VIEWER_PATIENCE_MS, hangs);
+    const reading = Promise.all([readLiveBytes(opened), readUnsentComments(opened)]);
+    const [live, withComments] = await withinTime(reading, VIEWER_PATIENCE_MS, hangs);
+    const keep = () => edits.keep(withComments ?? live, base).catch(reportNotKept);
     const { source, announcement, canonical } = await resolveHandle(host, handle);
     const { agentId, docPath } = announcement;
     const outcome = await commitSave(host, {
@@ -361,12 +371,13 @@ async function writeEdits(
       isBehindDisk: live.isBehindDisk,
       guard: { kind: "held", holder: source, base, overwrite },
       areGivenUp: edits.areGivenUp,
-      beforeOverwriting: () => edits.keep(live, base).catch(reportNotKept),
+      beforeOverwriting: keep,
       async onEnd(isWritten) {
         hasEnded = true;
-        if (isWritten) edits.noteSaved(live.version);
         // An editor that crashes now has left at least this.
-        else if (isEdited !== false) await edits.keep(live, base).catch(reportNotKept);
+        const keeping = withComments || (!isWritten && isEdited !== false) ? keep() : undefined;
+        if (isWritten) edits.noteSaved(live.version);
+        else await keeping;
       },
     });
     if (outcome.status === "conflict") return { ...outcome, agentId, docPath };

@@ -115,14 +115,15 @@ async function runAutosave(document: MountedDocument, timer: Autosave["timer"]):
 
 /**
  * Sees to edits that no autosave writes. A failed save is tried again, as the disk may have space by
- * now; its first failure was reported. Edits in a canvas page are never saved unasked, so they are kept.
+ * now; its first failure was reported. Edits in a canvas page are never saved unasked, and half-written
+ * comments in no document, so they are kept.
  */
 export function secureEdits(): void {
   const mount = onScreen.get();
-  if (!mount) return;
-  const isBusy = mount.autosave || isInConflict();
-  if (!mount.document) desktop().keepEdits().catch(ignore);
-  else if (mount.hasFailedSave && !isBusy) saveOpenDocument().catch(ignore);
+  if (!mount || mount.autosave) return;
+  const canSave = mount.document && !isInConflict();
+  if (canSave && mount.hasFailedSave) saveOpenDocument().catch(ignore);
+  else desktop().keepEdits().catch(ignore);
 }
 
 async function autosave(document: MountedDocument): Promise<void> {

@@ -9,6 +9,7 @@ import {
   decideAll,
   edit,
   markupOf,
+  open as openBytes,
   openFixture,
   paragraphAt,
   read,
@@ -433,6 +434,34 @@ test("a comment whose form a click elsewhere has closed is sent to its passage i
   expect(threads.map(({ comment, anchor }) => [comment.text, anchor.ranges[0]?.text])).toEqual([
     ["Why?", "one"],
   ]);
+});
+
+test("half-written comments are in a copy of the document, and not in the document", async () => {
+  const { document, select, editor } = await mountEditor(REVIEWED);
+  const before = await document.export({ format: "docx" });
+  const wordsOf = async (bytes: Uint8Array) =>
+    read(await openBytes(bytes), (draft) =>
+      draft
+        .commentThreads()
+        .all()
+        .map(({ comment, replies }) => [comment, ...replies].map(({ text }) => text)),
+    );
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("Yes");
+  select([1, 1]);
+  await choose("Insert", "Add Comment");
+  await press("Why?");
+  expect(editor.unsentComments().sort()).toEqual(["Why?", "Yes"]);
+  const copy = await editor.exportWithComments();
+  expect((await wordsOf(copy)).sort()).toEqual([["Too high?", "Yes"], ["Why?"]]);
+  expect(await document.export({ format: "docx" })).toEqual(before);
+  await choose("Bold");
+  expect(editor.unsentComments().sort()).toEqual(["Why?", "Yes"]);
+  await editor.finishComments();
+  expect(editor.unsentComments()).toEqual([]);
+  await choose("Insert", "Add Comment");
+  await press("No{Escape}");
+  expect(editor.unsentComments()).toEqual([]);
 });
 
 test("a reply that was begun before View Mode was chosen is sent in the end", async () => {

@@ -1,5 +1,9 @@
 import { type InkwrightDocument, storeOf } from "../document/document.ts";
+import { beginEditing } from "../edits/editing.ts";
+import { type PackageState, packageBytes } from "../package/package.ts";
+import type { UnsentComment } from "./chrome/popups.ts";
 import { Workbench } from "./chrome/workbench.ts";
+import { asStored } from "./commands/closing-paragraph.ts";
 import { selectedText } from "./commands/selection.ts";
 import { Session } from "./commands/session.ts";
 import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
@@ -99,6 +103,11 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
       return selectedText(session.snapshot) || null;
     },
     finishComments: () => workbench.finishComments(),
+    unsentComments: () => workbench.unsentComments().map(({ text }) => text),
+    exportWithComments: async () =>
+      packageBytes(
+        asStored(workbench.unsentComments().reduce(withComment, session.snapshot.state)),
+      ).slice(),
     destroy() {
       if (isDestroyed) return;
       isDestroyed = true;
@@ -106,6 +115,15 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
       workbench.destroy();
     },
   };
+}
+
+/** Leaves a comment out whose place has gone. */
+function withComment(state: PackageState, { text, change }: UnsentComment): PackageState {
+  try {
+    return change(state, beginEditing(state, null), text);
+  } catch {
+    return state;
+  }
 }
 
 function openWorkbench(parent: HTMLElement, session: Session): Workbench {

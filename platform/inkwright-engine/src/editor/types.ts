@@ -55,5 +55,9 @@ export interface InkwrightEditor {
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */
   finishComments(): Promise<void>;
+  /** The comments that the person is still writing. */
+  unsentComments(): string[];
+  /** The document as a DOCX file, with those comments in it. It stays as it is itself. */
+  exportWithComments(): Promise<Uint8Array>;
   destroy(): void;
 }

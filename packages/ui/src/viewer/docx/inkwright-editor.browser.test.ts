@@ -148,6 +148,34 @@ test("edits and a replaced document count as changes; the first load does not", 
   expect(onEdited).toHaveBeenCalledTimes(2);
 });
 
+test("a copy with a half-written comment is newer than any save, until the comment has gone", async () => {
+  const { handle, editor, nextLoad } = await mount(PLAIN);
+  await nextLoad();
+  const { readComments, readBytes, markSaved, isDirty } = handle.live!;
+  const onEdited = vi.fn();
+  handle.onEdited!(onEdited);
+  expect(await readComments!()).toBeNull();
+  await page.getByRole("textbox", { name: "Document" }).click();
+  await choose("Insert", "Add Comment");
+  await userEvent.keyboard("Why");
+  const first = (await readComments!())!.version;
+  expect([isDirty(), await readComments!(first)]).toEqual([false, null]);
+  await userEvent.keyboard(" not");
+  const second = (await readComments!(first))!.version;
+  await edit(editor.currentDocument(), (draft) => draft.replaceText("Rent", "Fee"));
+  const saved = (await readBytes()).version;
+  markSaved(saved);
+  expect(saved).toBeGreaterThan(second);
+  const third = (await readComments!(second))!.version;
+  expect(third).toBeGreaterThan(saved);
+
+  onEdited.mockClear();
+  await userEvent.keyboard("{Escape}");
+  expect([isDirty(third), onEdited.mock.calls.length]).toEqual([true, 1]);
+  markSaved((await readBytes()).version);
+  expect([isDirty(), await readComments!()]).toEqual([false, null]);
+});
+
 test("the app's theme stops at the host, which goes with the editor", async () => {
   const { element, handle, publishContext } = await mount(PLAIN);
   element.style.cssText += "--background:black;color:red;color-scheme:dark";

@@ -1,12 +1,23 @@
+import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
 import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { createExportingLiveOps } from "../shared/viewer-handle.ts";
 import type { InkwrightDocument, InkwrightEditor } from "./inkwright-engine.ts";
 
 /** Counts a Word editor's edits and serves its bytes. Loading another document counts as an edit. */
 export function liveDocumentOps(
-  editor: Pick<InkwrightEditor, "currentDocument" | "setCurrentDocument" | "on" | "off">,
+  editor: Pick<
+    InkwrightEditor,
+    | "currentDocument"
+    | "setCurrentDocument"
+    | "on"
+    | "off"
+    | "unsentComments"
+    | "exportWithComments"
+  >,
 ) {
   let changes = 0;
+  /** What was last handed out of unsent comments. Its version lies between those of two edits. */
+  let unsent: { words: string; version: number } | undefined;
   let counted = editor.currentDocument();
   let announced = counted;
   const listeners = new HandlerSet<[]>();
@@ -18,14 +29,33 @@ export function liveDocumentOps(
   function changeCount(): number {
     if (editor.currentDocument() !== counted) {
       counted = editor.currentDocument();
-      changes += 1;
+      countEdit();
+    }
+    // They are sent or given up, and the save that follows an edit ends the copy with them.
+    if (unsent && editor.unsentComments().length === 0) {
+      onChange();
+      unsent = undefined;
     }
     return changes;
   }
 
+  function countEdit(): void {
+    changes = (unsent?.version ?? changes) + 1;
+    if (unsent) unsent = { words: "", version: changes };
+  }
+
   function onChange(): void {
-    changes += 1;
+    countEdit();
     listeners.call();
+  }
+
+  async function readComments(since = -1): Promise<LiveBytes | null> {
+    const edits = changeCount();
+    const words = JSON.stringify(editor.unsentComments());
+    if (words === "[]") return null;
+    if (unsent?.words !== words) unsent = { words, version: (unsent?.version ?? edits) + 1 };
+    const { version } = unsent;
+    return version > since ? { bytes: await editor.exportWithComments(), version } : null;
   }
 
   function onLoad(): void {
@@ -37,7 +67,7 @@ export function liveDocumentOps(
   editor.on("content.change", onChange);
   editor.on("document.load", onLoad);
   return {
-    live,
+    live: { ...live, readComments },
     /** Returns a function that removes the listener. */
     onEdited: (listener: () => void) => listeners.add(listener),
     /** Shows a newer version from disk, which counts as no edit. */

@@ -40,6 +40,8 @@ export async function serveLiveDocumentRequest(
       return live.isDirty(request.since);
     case "readBytes":
       return live.readBytes();
+    case "readComments":
+      return live.readComments?.(request.since) ?? null;
     case "replaceText":
       return live.replaceText?.(request) ?? null;
     case "markSaved":

@@ -9,6 +9,11 @@ export interface LiveOps {
   isDirty(since?: number): boolean;
   /** Makes edits of what the person is typing beside the content, before the document leaves. */
   finishTyping?(): Promise<void>;
+  /**
+   * The content with the comments that are still being written, which no save takes in. Null when there
+   * are none, or the same as in the version `since`.
+   */
+  readComments?(since?: number): Promise<LiveBytes | null>;
   /** Exports the content. `version` is the change count at the start of the export. */
   readBytes(): Promise<LiveBytes>;
   /**

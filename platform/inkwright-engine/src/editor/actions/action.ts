@@ -1,4 +1,6 @@
+import type { Editing } from "../../edits/editing.ts";
 import type { Anchor } from "../../model/anchors.ts";
+import type { PackageState } from "../../package/package.ts";
 import type { Command } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 
@@ -26,7 +28,12 @@ export interface Question {
   fields: { label: string; value?: string; kind?: "lines" | "count"; max?: number }[];
   /** What it is about, if it can be asked about different things. */
   subject?: Subject;
+  /** What a comment that is typed here changes in the document. */
+  change?: CommentChange;
 }
+
+/** Takes what somebody has typed as a comment into a document. */
+export type CommentChange = (state: PackageState, editing: Editing, text: string) => PackageState;
 
 /** A comment, or a function that tells where a passage is now. */
 export type Subject = string | (() => readonly Anchor[]);

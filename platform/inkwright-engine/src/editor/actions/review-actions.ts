@@ -13,15 +13,15 @@ import type { PackageState } from "../../package/package.ts";
 import { WORDS } from "../commands/deleting.ts";
 import { isCaret, isEverythingSelected, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
-import type { Action, ActionContext, Question, Subject } from "./action.ts";
+import type { Action, ActionContext, CommentChange, Question, Subject } from "./action.ts";
 import { type Annotation, annotationsAt, annotationsOf, commentNow } from "./annotations.ts";
 
 /** The actions on comments and tracked changes. They work on what the selection touches. */
 export const REVIEW_ACTIONS: Record<string, Action> = {
   "insert.comment": { label: "Add Comment", edits: true, run: askForComment },
-  "comment.reply": threadAction("Reply to Comment", async (context, thread) => {
-    const text = await askForText(context, "Reply", "Reply", JSON.stringify(thread.comment));
-    if (text) reply(context.session, thread, text);
+  "comment.reply": threadAction("Reply to Comment", (context, thread) => {
+    const subject = JSON.stringify(thread.comment);
+    return askForText(context, "Reply", "Reply", subject, replyTo(context.session, thread));
   }),
   "comment.edit": threadAction("Edit Comment", (context, { comment }) =>
     askForEdit(context, comment),
@@ -50,11 +50,9 @@ export function decide(session: Session, decision: Decision, revisions: readonly
 }
 
 /** Adds the person's reply to a thread. */
-export function reply(session: Session, { comment }: Thread, text: string): void {
-  session.change(
-    (state, editing) =>
-      addReply(state, idNow(state, comment), { author: session.author, text }, editing).state,
-  );
+export function replyTo(session: Session, { comment }: Thread): CommentChange {
+  return (state, editing, text) =>
+    addReply(state, idNow(state, comment), { author: session.author, text }, editing).state;
 }
 
 /** Resolves a thread, or opens a resolved one again. */
@@ -68,11 +66,11 @@ export function removeComment(session: Session, comment: Comment): void {
 }
 
 /** Lets the person reword a comment or reply. */
-export async function askForEdit(context: ActionContext, comment: Comment): Promise<void> {
+export function askForEdit(context: ActionContext, comment: Comment): Promise<void> {
+  const edit: CommentChange = (state, _, text) =>
+    text === comment.text ? state : editComment(state, idNow(state, comment), text);
   const subject = JSON.stringify(comment);
-  const text = await askForText(context, "Edit comment", "Save", subject, comment.text);
-  if (text && text !== comment.text)
-    context.session.change((state) => editComment(state, idNow(state, comment), text));
+  return askForText(context, "Edit comment", "Save", subject, edit, comment.text);
 }
 
 function idNow(state: PackageState, comment: Comment): string {
@@ -82,40 +80,40 @@ function idNow(state: PackageState, comment: Comment): string {
 }
 
 async function askForText(
-  { controls }: ActionContext,
+  { controls, session }: ActionContext,
   title: string,
   submit: string,
   subject: Subject,
+  change: CommentChange,
   value?: string,
-) {
+): Promise<void> {
   const fields: Question["fields"] = [{ label: "Comment", kind: "lines", value }];
-  return (await controls.ask({ title, submit, fields, subject }))?.[0]?.trim();
+  const text = (await controls.ask({ title, submit, fields, subject, change }))?.[0]?.trim();
+  if (text) session.change((state, editing) => change(state, editing, text));
 }
 
 /** Asks for a new comment on the selection. With an empty one, it is attached to the word at the caret. */
-async function askForComment(context: ActionContext): Promise<void> {
+function askForComment(context: ActionContext): Promise<void> {
   const { session } = context;
   const selectionNow = session.holdSelection();
   const passageNow = () => selectedStretches({ ...session.snapshot, selection: selectionNow() });
-  const text = await askForText(context, "Add comment", "Comment", passageNow);
-  const stretches = passageNow();
-  const [first, last] = [stretches[0], stretches.at(-1)];
-  if (!text || !first || !last) return;
-  const words = WORDS.segment(plainTextOf(first.paragraph));
-  const word = isCaret(selectionNow())
-    ? [first.begin, first.begin - 1]
-        .map((at) => words.containing(at))
-        .find((each) => each?.isWordLike)
-    : undefined;
-  const from = { key: first.paragraph.key, offset: word?.index ?? first.begin };
-  const to = {
-    key: last.paragraph.key,
-    offset: word ? word.index + word.segment.length : last.end,
-  };
-  session.change(
-    (state, editing) =>
-      addComment(state, from, to, { author: session.author, text }, editing).state,
-  );
+  return askForText(context, "Add comment", "Comment", passageNow, (state, editing, text) => {
+    const stretches = passageNow();
+    const [first, last] = [stretches[0], stretches.at(-1)];
+    if (!first || !last) return state;
+    const words = WORDS.segment(plainTextOf(first.paragraph));
+    const word = isCaret(selectionNow())
+      ? [first.begin, first.begin - 1]
+          .map((at) => words.containing(at))
+          .find((each) => each?.isWordLike)
+      : undefined;
+    const from = { key: first.paragraph.key, offset: word?.index ?? first.begin };
+    const to = {
+      key: last.paragraph.key,
+      offset: word ? word.index + word.segment.length : last.end,
+    };
+    return addComment(state, from, to, { author: session.author, text }, editing).state;
+  });
 }
 
 function threadAction(

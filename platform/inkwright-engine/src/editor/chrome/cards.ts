@@ -8,7 +8,7 @@ import {
   askForEdit,
   decide,
   removeComment,
-  reply,
+  replyTo,
   toggleResolved,
 } from "../actions/review-actions.ts";
 import type { Attempt } from "../commands/session.ts";
@@ -189,7 +189,7 @@ function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
   onSubmit(form, () => {
     const text = input.value.trim();
     context.attempt(() => {
-      if (text) reply(session, thread, text);
+      if (text) session.change((state, editing) => replyTo(session, thread)(state, editing, text));
       input.value = "";
     });
   });

@@ -5,11 +5,13 @@ import {
   annotationsAt,
   annotationsOf,
 } from "../actions/annotations.ts";
+import { replyTo } from "../actions/review-actions.ts";
 import { caretAt, type Snapshot } from "../commands/selection.ts";
 import { positionOf } from "../surface/positions.ts";
 import type { Marking, Surface } from "../surface/surface.ts";
 import { type CardContext, cardSignature, drawCard } from "./cards.ts";
 import { create } from "./dom.ts";
+import type { UnsentComment } from "./popups.ts";
 
 interface Card {
   readonly dom: HTMLElement;
@@ -92,6 +94,14 @@ export class Margin {
       screen.bottom - origin,
     );
     for (const [index, dom] of cards.entries()) dom.style.top = `${Math.round(tops[index]!)}px`;
+  }
+
+  /** The replies that somebody is still writing. */
+  unsentReplies(): UnsentComment[] {
+    return [...this.#cards.values()].flatMap(({ dom, annotation: { thread } }) => {
+      const text = dom.querySelector("textarea")?.value;
+      return thread && text ? [{ text, change: replyTo(this.#context.session, thread) }] : [];
+    });
   }
 
   #choose(annotation: Annotation): void {

@@ -1,4 +1,4 @@
-import type { MenuItem, Question, Subject } from "../actions/action.ts";
+import type { CommentChange, MenuItem, Question, Subject } from "../actions/action.ts";
 import { create, icon, moveFocus } from "./dom.ts";
 
 const EDGE_GAP = 8;
@@ -11,11 +11,19 @@ interface UnsentForm {
   resolve(answers?: string[]): void;
 }
 
+/** A comment that somebody is still writing. */
+export interface UnsentComment {
+  readonly text: string;
+  readonly change: CommentChange;
+}
+
 /** Menus, forms and notices above the editor. When one closes, the focus returns to the text. */
 export class Popups {
   readonly #parent: HTMLElement;
   readonly #refocus: () => void;
   readonly #unsent = new Set<UnsentForm>();
+  /** The open form as it is now. */
+  #asked: (() => Omit<UnsentForm, "resolve">) | undefined;
 
   constructor(parent: HTMLElement, refocus: () => void) {
     this.#parent = parent;
@@ -121,7 +129,10 @@ export class Popups {
         create("button", { class: "labelled primary" }, submit),
       ),
     );
+    const asked = () => ({ question, answers: answers() });
+    this.#asked = asked;
     const close = this.#open(form, undefined, (wasByClickElsewhere) => {
+      if (this.#asked === asked) this.#asked = undefined;
       const isTyped = answers().some((answer, at) => answer !== (fields[at]!.value ?? ""));
       if (wasByClickElsewhere && isTyped)
         this.#unsent.add({ question, answers: answers(), resolve });
@@ -145,6 +156,14 @@ export class Popups {
       this.#unsent.delete(form);
       form.resolve(form.answers);
     }
+  }
+
+  /** The comments in the open form, and in those that a click elsewhere has closed. */
+  unsentComments(): UnsentComment[] {
+    const forms = [...this.#unsent, ...(this.#asked ? [this.#asked()] : [])];
+    return forms.flatMap(({ question: { change, fields }, answers: [text = ""] }) =>
+      change && text !== (fields[0]!.value ?? "") ? [{ text, change }] : [],
+    );
   }
 
   #open(

@@ -15,7 +15,7 @@ import { Desk } from "./desk.ts";
 import { create, isolatedRoot } from "./dom.ts";
 import { FindBar } from "./find.ts";
 import { Margin } from "./margin.ts";
-import { Popups, submit } from "./popups.ts";
+import { Popups, submit, type UnsentComment } from "./popups.ts";
 import { Toolbar } from "./toolbar.ts";
 import { TABLE_GROUPS } from "./toolbar-controls.ts";
 
@@ -88,6 +88,14 @@ export class Workbench {
     this.#popups.sendComments();
     // A form in a popup is answered a little later.
     await new Promise((resolve) => setTimeout(resolve));
+  }
+
+  /** The comments that were typed, but not sent yet. */
+  unsentComments(): UnsentComment[] {
+    const comments = [...this.#popups.unsentComments(), ...this.#margin.unsentReplies()];
+    return comments
+      .map(({ text, change }) => ({ text: text.trim(), change }))
+      .filter(({ text }) => text !== "");
   }
 
   destroy(): void {
