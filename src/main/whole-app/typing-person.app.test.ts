@@ -61,11 +61,14 @@ test("the agent takes a Word document off the screen only once the person has st
 });
 
 test("the agent changes a text around the words of a person who types on", async () => {
-  const work = await workOn({ "notes.md": "Bees.\n\nOwls.\n\nBees." });
+  const work = await workOn({ "notes.md": "Bees.\n\nOwls.\r\n\nBees." });
   const { keyboard } = work.person.app.window;
   await work.editor.getByText("Owls.").click();
   await keyboard.press("End");
-  let typed = "";
+  // Once an edit is saved, all lines end alike.
+  await keyboard.type(" An");
+  await expect.poll(() => work.textOf("notes.md")).toBe("Bees.\n\nOwls. An\n\nBees.");
+  let typed = " An";
   let answer: Awaited<ReturnType<typeof work.agent>> | undefined;
   const edit = { path: "notes.md", oldText: "Bees", newText: "Wasps", replaceAll: true };
   const changed = work.agent("edit", edit).then((result) => {

@@ -114,12 +114,17 @@ test("no key deletes, moves, indents or comments out whole lines", async () => {
   expect(onEdited).not.toHaveBeenCalled();
 });
 
-test("mixed line endings stay until the first edit", async () => {
-  const { exported } = await open("a.txt", "a\r\nb\nc\r\n");
+test("mixed line endings stay until the first edit is saved", async () => {
+  const { exported, handle } = await open("a.txt", "a\r\nb\nc\r\n");
+  const live = handle.live!;
   await expect.element(page.getByText(/^Mixed line endings/)).toBeVisible();
   expect(await exported()).toEqual(utf8("a\r\nb\nc\r\n"));
   await type("{Control>}{End}{/Control}d");
   expect(await exported()).toEqual(utf8("a\r\nb\r\nc\r\nd"));
+  expect(live.replaceText!({ from: "a", to: "A", count: 1 })).toBe(null);
+  live.markSaved((await live.readBytes()).version);
+  await expect.element(page.getByText(/^Mixed line endings/)).not.toBeInTheDocument();
+  expect(live.replaceText!({ from: "a", to: "A", count: 1 })).toBe(true);
 });
 
 test("a file that is not UTF-8 is shown, but never changed", async () => {

@@ -100,14 +100,22 @@ function createHandle(
 ): ViewerHandle {
   const undecodable = !openedEncoding;
   let encoding = openedEncoding ?? PLAIN_ENCODING;
+  const live = createTextLiveOps({
+    readOriginal: () => options.loadBytes("read-through"),
+    encoding: () => encoding,
+    currentText: () => editor.getText(),
+    changeCount: () => (undecodable ? 0 : editor.changeCount()),
+  });
   return {
     live: {
-      ...createTextLiveOps({
-        readOriginal: () => options.loadBytes("read-through"),
-        encoding: () => encoding,
-        currentText: () => editor.getText(),
-        changeCount: () => (undecodable ? 0 : editor.changeCount()),
-      }),
+      ...live,
+      markSaved(version) {
+        live.markSaved(version);
+        if (version === 0 || !encoding.mixed) return;
+        // An edited text is saved with one kind of line ending.
+        encoding = { ...encoding, mixed: false };
+        options.onTakenIn(factsOf(encoding));
+      },
       replaceText({ from, to, count }) {
         // The editor would write all lines of the file with the same ending.
         if (undecodable || encoding.mixed || from === "") return null;
