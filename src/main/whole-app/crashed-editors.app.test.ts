@@ -103,8 +103,8 @@ test("half-written comments outlive a crash of their viewer, and the end of the 
   expect(await wordsOf(lease)).toBe("The rent is due monthly. []");
   // Where the form is closed, and the text is saved, they wait all the same.
   await typeInWord(person.app, editor, " Mine.");
+  await expect.poll(() => wordsOf(lease)).toBe("The rent is due monthly. Mine. []");
   await untilKept("The rent is due monthly. Mine. [Why not]");
-  expect(await wordsOf(lease)).toBe("The rent is due monthly. Mine. []");
 
   const app = await kill(person.app, editor);
   const next = await editorShowing(app, "monthly. Mine.");
