@@ -15,9 +15,10 @@ export function liveDocumentOps(
     | "exportWithComments"
   >,
 ) {
-  let changes = 0;
-  /** What was last handed out of unsent comments. Its version lies between those of two edits. */
-  let unsent: { words: string; version: number } | undefined;
+  /** Counts the edits, and the different copies with comments that are still being written. */
+  let versions = 0;
+  let lastEdit = 0;
+  let lastCopy: { comments: string; version: number } | undefined;
   let counted = editor.currentDocument();
   let announced = counted;
   const listeners = new HandlerSet<[]>();
@@ -29,32 +30,28 @@ export function liveDocumentOps(
   function changeCount(): number {
     if (editor.currentDocument() !== counted) {
       counted = editor.currentDocument();
-      countEdit();
+      lastEdit = ++versions;
     }
     // They are sent or given up, and the save that follows an edit ends the copy with them.
-    if (unsent && editor.unsentComments().length === 0) {
+    if (lastCopy && editor.unsentComments().length === 0) {
+      lastCopy = undefined;
       onChange();
-      unsent = undefined;
     }
-    return changes;
-  }
-
-  function countEdit(): void {
-    changes = (unsent?.version ?? changes) + 1;
-    if (unsent) unsent = { words: "", version: changes };
+    return lastEdit;
   }
 
   function onChange(): void {
-    countEdit();
+    lastEdit = ++versions;
     listeners.call();
   }
 
   async function readComments(since = -1): Promise<LiveBytes | null> {
-    const edits = changeCount();
-    const words = JSON.stringify(editor.unsentComments());
-    if (words === "[]") return null;
-    if (unsent?.words !== words) unsent = { words, version: (unsent?.version ?? edits) + 1 };
-    const { version } = unsent;
+    const edit = changeCount();
+    const comments = JSON.stringify(editor.unsentComments());
+    if (comments === "[]") return null;
+    if (lastCopy?.comments !== comments || lastCopy.version < edit)
+      lastCopy = { comments, version: ++versions };
+    const { version } = lastCopy;
     return version > since ? { bytes: await editor.exportWithComments(), version } : null;
   }
 
