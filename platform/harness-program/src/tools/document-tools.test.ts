@@ -146,6 +146,16 @@ test("a file is never written over unread", async () => {
   expect(readFileSync(join(root, "a.md"), "utf8")).toBe("New.");
 });
 
+test("a text can be edited any number of times, also when the edits change nothing", async () => {
+  const { use } = toolsOn({ "a.md": "one" });
+  await use("read", { path: "a.md" });
+  for (let edits = 0; edits < 30; edits++) {
+    const edit = { path: "a.md", oldText: "one", newText: "one" };
+    expect(await use("edit", edit)).toBe("a.md is changed.");
+  }
+  expect(await use("write", { path: "a.md", content: "New." })).toBe("a.md is written.");
+});
+
 test("a text that is written anew keeps its line ends and its byte-order mark", async () => {
   const { root, use } = toolsOn({ "a.csv": "\uFEFFone\r\ntwo\r\n" });
   await use("read", { path: "a.csv" });

@@ -49,7 +49,7 @@ export class KnownTexts {
   change(path: string, digest: string, content: string, argument: string): void {
     if (!this.isKnown(path, digest)) return;
     const sources = this.#stretchesInView(path, digest).flatMap(({ sources }) => sources);
-    this.set(path, content, argument, ...sources);
+    this.set(path, content, argument, ...new Set(sources));
   }
 
   /** Whether the agent has all of the content with this SHA-256 before it, at once or in parts. */
