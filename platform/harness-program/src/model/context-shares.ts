@@ -38,7 +38,8 @@ const MARGIN = 1 / 8;
 export function usableContext({ contextWindow, provider }: Model<Api>): number {
   // Ollama is asked without the library.
   if (provider === "ollama") return contextWindow;
-  return contextWindow - Math.min(LIBRARY_MARGIN, MARGIN * contextWindow);
+  // Providers refuse a request whose limit for the reply, which depends on this, is no whole number.
+  return Math.floor(contextWindow - Math.min(LIBRARY_MARGIN, MARGIN * contextWindow));
 }
 
 /** The model as the library has to know it, so that it lets replies take all of the usable context. */

@@ -47,7 +47,7 @@ export async function answerAsProvider(
   const fault =
     input > contextWindow
       ? `prompt is too long: ${input} tokens > ${contextWindow} maximum`
-      : api.faultOf(asking);
+      : (limitFault(asking) ?? api.faultOf(asking));
   const messages = api.messagesOf(asking);
   const reply = replyTo({ path: request.url!, model, messages, body, fault });
   const refusal = fault ?? (reply.stopReason === "error" ? reply.errorMessage : undefined);
@@ -67,4 +67,10 @@ export async function answerAsProvider(
   }
   response.end();
   return true;
+}
+
+function limitFault(asking: Record<string, unknown>): string | undefined {
+  const limits = ["max_tokens", "max_completion_tokens", "max_output_tokens"];
+  const broken = limits.find((name) => !Number.isInteger(asking[name] ?? 1));
+  return broken && `${broken}: Input should be a valid integer`;
 }

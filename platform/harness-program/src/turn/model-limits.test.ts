@@ -117,7 +117,7 @@ test.each([
 test("a cloud model with a small context has room for its answers", async () => {
   const whole = "word ".repeat(700);
   const answers: ModelAnswers = {
-    contextWindow: 10_000,
+    contextWindow: 10_001,
     replyTo({ body }) {
       if (body.includes("You keep the notes")) return fauxAssistantMessage("Notes.");
       const text = whole.slice(0, JSON.parse(body).max_completion_tokens * 3.5);
