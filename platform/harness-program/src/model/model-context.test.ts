@@ -129,8 +129,9 @@ test("of a message that is too long, the question at its end stays; a short one 
 
 test("what the person said since the last answer stays word for word beside a summary", async () => {
   const messages = [
-    ...[person("First."), reply(text("Done.")), person("Compare them."), reply(call("a"))],
-    ...[result("a"), person("As a table."), reply(call("b")), result("b", text("B"))],
+    ...[person("First."), reply(text("Done.")), person("Compare them.")],
+    ...[reply(text("Let me see."), call("a")), result("a"), person("As a table.")],
+    ...[reply(call("b")), result("b", text("B"))],
   ];
   const [summary, ...others] = await textsOf(messages, { text: "Notes.", keptFrom: 7, madeAt: 1 });
   expect(summary).toContain("- First.\n</summary>");

@@ -11,7 +11,7 @@ import type { Entry, Summary } from "../session/saved-session.ts";
 import { contextBeside, fitting, SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
 import { decisionsOf } from "./decisions.ts";
 import { withoutPicturesRefused, withUsablePictures } from "./request-pictures.ts";
-import { type Reply, stepsOf } from "./steps.ts";
+import { isAnswer, type Reply, stepsOf } from "./steps.ts";
 
 /** Providers refuse messages with more than 128 calls. */
 const MAX_CALLS = 100;
@@ -225,12 +225,7 @@ function summedUp(
 
 /** The person's messages since the last answer: the latest, and those before it that fit beside it. */
 function unansweredBefore(keptFrom: number, entries: readonly Entry[], room: number): Entry[] {
-  const answered = entries.findLastIndex(
-    ({ message }) =>
-      message.role === "assistant" &&
-      message.stopReason === "stop" &&
-      contentText(message.content).trim(),
-  );
+  const answered = entries.findLastIndex(({ message }) => isAnswer(message));
   const asked = entries
     .slice(answered + 1)
     .filter(({ id, kind }) => id < keptFrom && kind === "pi.user");

@@ -2,6 +2,7 @@ import {
   type Api,
   type AssistantMessage,
   isContextOverflow,
+  type Message,
   type Model,
   type ToolCall,
   type ToolResultMessage,
@@ -78,4 +79,15 @@ function replyOf(
   const isStopped = message.stopReason === "aborted";
   const calls = isStopped ? [] : message.content.filter((block) => block.type === "toolCall");
   return { kind: "reply", ...place, message, calls, results: calls.map(() => undefined) };
+}
+
+/** Whether the model ended its turn with words for the person. Some servers say so of tool calls, too. */
+export function isAnswer(message: Message): boolean {
+  if (message.role !== "assistant" || message.stopReason !== "stop") return false;
+  return hasWords(message.content) && !message.content.some(({ type }) => type === "toolCall");
+}
+
+/** Some models end their turn without a word now and then, after a tool's result or their thoughts. */
+export function hasWords(content: AssistantMessage["content"]): boolean {
+  return content.some((block) => block.type === "text" && block.text.trim());
 }

@@ -30,6 +30,7 @@ import { readableError } from "../model/provider-errors.ts";
 import { withReplyLimit } from "../model/reply-limit.ts";
 import { isPictureRefusal } from "../model/request-pictures.ts";
 import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
+import { hasWords, isAnswer } from "../model/steps.ts";
 import {
   type Entry,
   type EntryKind,
@@ -467,16 +468,6 @@ export class JobAgent {
 function headOf(instructions: string, tools: readonly AgentTool[]): Message[] {
   const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
   return head ? [head] : [];
-}
-
-function isAnswer({ content, stopReason }: AssistantMessage): boolean {
-  const hasCalls = content.some(({ type }) => type === "toolCall");
-  return stopReason === "stop" && !hasCalls && hasWords(content);
-}
-
-/** Some models end their turn without a word now and then, after a tool's result or their thoughts. */
-function hasWords(content: AssistantMessage["content"]): boolean {
-  return content.some((block) => block.type === "text" && block.text.trim());
 }
 
 /**
