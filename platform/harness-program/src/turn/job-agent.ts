@@ -259,7 +259,7 @@ export class JobAgent {
         }
         if (this.#setbacks.repeats > MAX_SETBACKS.repeats) {
           throw new Error(
-            "The model repeated the same steps again and again, so it was stopped. Tell it what to do instead, or choose another model.",
+            `The model got no further in its last ${MAX_SETBACKS.repeats} steps, so it was stopped. Tell it how to go on, or choose another model.`,
           );
         }
         await this.#resolveModel();

@@ -228,7 +228,7 @@ test.each([
       return fauxAssistantMessage([call], { stopReason: "toolUse" });
     },
   });
-  expect((await app.ask("Go on.")).at(-1)).toContain("repeated the same steps");
+  expect((await app.ask("Go on.")).at(-1)).toContain("got no further");
 });
 
 test("a person who asks for less, while the model writes more than it can, gets it", async () => {
