@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ThreadPool } from "./limited-threads.ts";
 
 /** Answers with the name of each document. One leaves a promise behind, and each may end the thread later. */
@@ -41,5 +41,21 @@ test("a thread that fails after its document was read gets no other document", a
   thread.postMessage("failure");
   await ended;
   expect(await threads.run("next")).toBe("next");
+  await threads.close();
+});
+
+test("work goes on after the machine has slept", async () => {
+  const slow = `
+    import { serveRequests } from "${import.meta.resolve("./thread-server.ts")}";
+    serveRequests((ms) => new Promise((resolve) => setTimeout(resolve, ms, "done")));
+  `;
+  const threads = new ThreadPool<number, string>(
+    new URL(`data:text/javascript,${encodeURIComponent(slow)}`),
+  );
+  const work = threads.run(1500);
+  const wakeUp = performance.now() + 24 * 60 * 60_000;
+  const clock = vi.spyOn(performance, "now").mockReturnValue(wakeUp);
+  onTestFinished(() => clock.mockRestore());
+  expect(await work).toBe("done");
   await threads.close();
 });

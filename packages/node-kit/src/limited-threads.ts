@@ -1,7 +1,7 @@
 import { availableParallelism } from "node:os";
 import { type Transferable, Worker } from "node:worker_threads";
 import { hasCode } from "./files.ts";
-import { messageOf, type Reply, resultOf, WorkError } from "./thread-server.ts";
+import { messageOf, type Reply, resultOf } from "./thread-server.ts";
 
 /** How many threads of a pool work at the same time. */
 export const THREAD_COUNT = Math.max(1, Math.min(4, availableParallelism() - 1));
@@ -20,7 +20,7 @@ export function readingLimitMs({ length }: { length: number }): number {
   return 30_000 * (1 + length / 1e6);
 }
 
-/** Work that takes so many times its limit by the clock is stuck. */
+/** Work that goes on for so many times its limit is stuck. */
 const PATIENCE = 10;
 
 /** A small young generation makes a thread collect garbage early. */
@@ -92,8 +92,11 @@ export class ThreadPool<Request, Value> {
   }
 }
 
-/** Work on a document took more time or memory than any legitimate one would. */
-export class LimitError extends WorkError {
+/**
+ * Work on a document took more time or memory than any legitimate one would, or than a machine that was
+ * short of memory had.
+ */
+export class LimitError extends Error {
   override name = "LimitError";
 }
 
@@ -114,7 +117,7 @@ export class Thread<Value> {
       const isTooLarge = hasCode(error, "ERR_WORKER_OUT_OF_MEMORY");
       this.#end(
         isTooLarge
-          ? new LimitError("it takes too much memory", "unreadable")
+          ? new LimitError("it takes too much memory")
           : new Error(messageOf(error), { cause: error }),
       );
     });
@@ -150,7 +153,7 @@ export class Thread<Value> {
   }
 
   #limitTime(limitMs: number, giveUp: () => void): NodeJS.Timeout {
-    const start = performance.now();
+    let seconds = 0;
     let usedBefore: number | undefined;
     const check = async () => {
       const { user, system } = await this.#worker.cpuUsage();
@@ -159,7 +162,8 @@ export class Thread<Value> {
       if (used - usedBefore > limitMs) giveUp();
     };
     return setInterval(() => {
-      if (performance.now() - start > PATIENCE * limitMs) giveUp();
+      // Counted here, as a clock may go on while the machine sleeps.
+      if (++seconds * 1000 > PATIENCE * limitMs) giveUp();
       // Fails when the thread has just ended.
       else check().catch(() => {});
     }, 1000);

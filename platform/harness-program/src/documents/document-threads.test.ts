@@ -29,6 +29,10 @@ test("only what the document itself causes is recorded as its failure", async ()
   expect(failure).toMatchObject({ message: expect.stringContaining("Cannot find module") });
   expect(failure).not.toBeInstanceOf(RenditionExtractionError);
 
+  const outOfMemory = `throw Object.assign(new Error(), { code: "ERR_WORKER_OUT_OF_MEMORY" });`;
+  const short: DocumentReaders = documentThreads(new URL(`data:text/javascript,${outOfMemory}`));
+  expect(await failureOf(indexPdf(short, pdf.bytes))).toBeInstanceOf(LimitError);
+
   const readers = pdfReaders();
   const long = requestFor(await longPdf(300));
   const slow = await failureOf(readers.run(long, { limitMs: 1 }));

@@ -260,8 +260,8 @@ function explainStoreFailure(error: unknown): never {
 
 /** Whether reading the document again would end the same way, and hold up the others. */
 function isFinal(error: unknown): boolean {
-  if (error instanceof WorkError) return error instanceof LimitError || error.reason !== undefined;
-  return error instanceof RenditionExtractionError;
+  if (error instanceof WorkError) return error.reason !== undefined;
+  return error instanceof LimitError || error instanceof RenditionExtractionError;
 }
 
 interface KnownDocument {
