@@ -219,6 +219,13 @@ test.each([
   await expect(open().read({ path })).rejects.toThrow(reason);
 });
 
+test("documents that the system doesn't let be read share one plain reason", async () => {
+  const { path, open } = await folderWith("a.pdf", "");
+  const gone = ["b.pdf", "c.md"].map((name) => ({ name, path: join(dirname(path), name) }));
+  const { unread } = await open().readAll(Readable.from(gone), new AbortController().signal);
+  expect(unread).toEqual(gone.map(({ name }) => ({ name, reason: "no such file or directory" })));
+});
+
 test("a damaged document is read once, until it changes", async () => {
   const damagedDocx = word.docxOf(word.paragraph(NOTICE)).slice(0, -40);
   for (const [name, damaged] of [

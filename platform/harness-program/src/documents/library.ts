@@ -1,4 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
+import { getSystemErrorMessage } from "node:util";
 import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/documents.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError, RenditionExtractionError } from "@kyr/docbundle/errors.ts";
@@ -196,11 +197,11 @@ export class DocumentLibrary {
    * Throws an error whose message completes the sentence that says why the document can't be read.
    */
   async read({ path }: Pick<FoundFile, "path">): Promise<ReadDocument> {
-    const { mtimeMs, size } = await stat(path);
+    const { mtimeMs, size } = await stat(path).catch(explainFailure);
     const version = `${mtimeMs}:${size}`;
     const known = this.#documents.get(path);
     if (known?.version === version) return known.document;
-    const document = this.#readAnew(path, size).catch(explainStoreFailure);
+    const document = this.#readAnew(path, size).catch(explainFailure);
     const entry = { version, document, length: 0 };
     this.#documents.set(path, entry);
     try {
@@ -253,8 +254,13 @@ const STORE_TROUBLES: Partial<Record<string, string>> = {
   busy: "another task is working on it; try again in a moment",
 };
 
-function explainStoreFailure(error: unknown): never {
-  const reason = error instanceof DocBundleError && STORE_TROUBLES[error.code];
+/** A system error's own message has the path in it, so no two documents would share their reason. */
+function explainFailure(error: unknown): never {
+  const { errno } = Object(error) as NodeJS.ErrnoException;
+  const reason =
+    error instanceof DocBundleError
+      ? STORE_TROUBLES[error.code]
+      : errno !== undefined && getSystemErrorMessage(errno);
   throw reason ? new Error(reason, { cause: error }) : error;
 }
 
