@@ -108,7 +108,8 @@ export function insertText(
 
 /**
  * Replaces a range by content that looks like its start. The returned range is that of the new content.
- * Unless `keepsFields` is set, a date, number or the like that a word processor updates goes with its text.
+ * Unless `keepsFields` is set, a date, number or the like that a word processor updates goes with its text,
+ * and several lines join no field or link that ends with the range.
  */
 export function replaceContent(
   paragraph: XmlElement,
@@ -120,7 +121,8 @@ export function replaceContent(
   if (range.begin === range.end)
     return insertContent(paragraph, { offset: range.end, side: "after" }, content, editing);
   const leaves = leavesCutAt(paragraph, range.begin, range.end);
-  const staysInField = keepsFields || !hasWholeUpdatedField(leaves, range);
+  const hasLines = content.some(({ text }) => text === "\n");
+  const staysInField = keepsFields || !(hasLines || hasWholeUpdatedField(leaves, range));
   const first = slotAt(leaves, range.begin, "before", staysInField).index;
   const last = slotAt(leaves, range.end, "after", staysInField).index;
   const replaced = leaves.slice(first, last);
@@ -128,7 +130,11 @@ export function replaceContent(
   const around = replaced.map(({ wrappers }) => wrappers).reduce(commonWrappers);
   const place = {
     slot: slotAt(leaves, range.end, "after", withinOneResult),
-    joined: wrappersWhile(around, ({ name }) => keepsFields || name !== "w:fldSimple"),
+    joined: wrappersWhile(
+      around,
+      ({ name }) =>
+        keepsFields || !(name === "w:fldSimple" || (hasLines && name === "w:hyperlink")),
+    ),
     source: replaced.find((leaf) => isTextual(leaf) && !deletionOf(leaf)) ?? replaced[0],
     staysHidden: replaced.filter(hasWidth).every(isHidden),
   };

@@ -242,6 +242,23 @@ test.each<[string, Command]>([
 });
 
 test.each([
+  ["bold text", run("Jane", "<w:b/>")],
+  ["a form field", field("FORMTEXT", "Jane")],
+  ["a link", field('HYPERLINK "https://old.org"', "Jane")],
+])("a word pasted over %s leaves the same as a typed one", async (_, replaced) => {
+  const markupAfter = async (command: Command) => {
+    const { document, session, at } = await sessionOn(docxOf(paragraph(["Name: ", replaced, "."])));
+    const { key } = at("Jane", 0);
+    session.select({ anchor: { key, offset: 6 }, head: { key, offset: 10 } });
+    session.run(command);
+    return markupOf(document);
+  };
+  expect(await markupAfter(pasteLines([[{ text: "Ann" }]]))).toBe(
+    await markupAfter(typeText("Ann")),
+  );
+});
+
+test.each([
   ["behind a link", 10, 10],
   ["before a link", 0, 0],
   ["over a link", 0, 10],

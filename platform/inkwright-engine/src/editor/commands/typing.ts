@@ -115,16 +115,12 @@ function lookFromAbove(
  */
 export function pasteLines(lines: readonly (readonly Span[])[]): Command {
   return (snapshot, editing) => {
-    const [selected, ...others] = selectedStretches(snapshot);
-    // A control goes with its last text, so text within one is replaced where it is.
-    const staysInControl = selected && others.length === 0 && isInControls(selected);
-    const place = staysInControl ? snapshot : deleteSelection(snapshot, editing);
     const lineEnds = lines.slice(1).flatMap(() => contentOfText("\n"));
     const content = lines.flatMap((spans, index) => [
       ...spans.flatMap(contentOfSpan),
       ...lineEnds.slice(index, index + 1),
     ]);
-    const typed = replaceSelection(place, editing, content);
+    const typed = replaceSelection(snapshot, editing, content);
     if (!typed) return undefined;
     const { state, paragraph, range } = typed;
     if (isInControls({ paragraph, ...range }))
