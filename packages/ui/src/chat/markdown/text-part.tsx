@@ -102,7 +102,7 @@ const COMPONENTS: Components = {
 const LENGTH_IN_SIGHT = 2_500;
 
 /** In characters. Of a longer text, all but the end is drawn when the page has time, whatever its age. */
-const LONGEST_DRAWN_WHOLE = 30_000;
+const LONGEST_DRAWN_WHOLE = 50_000;
 
 interface ProseProps {
   readonly source: string;
