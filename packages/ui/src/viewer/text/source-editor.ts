@@ -1,4 +1,4 @@
-import { history, historyKeymap, standardKeymap } from "@codemirror/commands";
+import { history, historyKeymap, redo, standardKeymap } from "@codemirror/commands";
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
 import { syntaxHighlighting } from "@codemirror/language";
 import {
@@ -7,6 +7,7 @@ import {
   Compartment,
   EditorState,
   type Extension,
+  Prec,
   RangeSetBuilder,
   StateEffect,
   StateField,
@@ -25,6 +26,7 @@ import {
 } from "@codemirror/view";
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
+import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
 import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
 import { drawingLength } from "../../chat/markdown/markdown-sections.ts";
 import { replacementsAround } from "./source-ranges.ts";
@@ -163,6 +165,17 @@ function changedLength(changes: ChangeSet): number {
   return length;
 }
 
+/** While Caps Lock is on, the library's keymap ignores Shift and would undo instead. */
+const redoKey = Prec.high(
+  EditorView.domEventHandlers({
+    keydown(event, view) {
+      const isRedo = keyChord(event) === chordOfShortcut("Mod+Shift+Z");
+      if (isRedo) redo(view);
+      return isRedo;
+    },
+  }),
+);
+
 /** The editor's configuration. `onEdit` is called once for each update that the person made. */
 function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extension[] {
   return [
@@ -175,6 +188,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     EditorView.lineWrapping,
     // Those of every text field. The default ones also delete, move and comment out lines.
     keymap.of([...standardKeymap, ...historyKeymap]),
+    redoKey,
     options.language === "markdown" ? highlightedMarkdown(options.text) : [],
     citationField,
     editorTheme,

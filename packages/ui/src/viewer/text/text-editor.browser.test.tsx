@@ -114,6 +114,18 @@ test("no key deletes, moves, indents or comments out whole lines", async () => {
   expect(onEdited).not.toHaveBeenCalled();
 });
 
+test("the keys of redo don't undo while Caps Lock is on", async () => {
+  const { exported } = await open("a.txt", "one");
+  await type("{End}!{Home}?");
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(await exported()).toEqual(utf8("one!"));
+  // The test driver has no Caps Lock, with which Shift types a small letter.
+  const press = { key: "z", code: "KeyZ", keyCode: 90, ctrlKey: true, shiftKey: true };
+  const event = new KeyboardEvent("keydown", { ...press, bubbles: true, cancelable: true });
+  page.getByRole("textbox").element().dispatchEvent(event);
+  expect(await exported()).toEqual(utf8("?one!"));
+});
+
 test("mixed line endings stay until the first edit is saved", async () => {
   const { exported, handle } = await open("a.txt", "a\r\nb\nc\r\n");
   const live = handle.live!;
