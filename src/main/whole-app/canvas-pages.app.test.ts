@@ -130,6 +130,30 @@ test("a listener fills in a field anew when the form is sent again", async () =>
   await expectMessages([{ payload: { text: "One" } }, { payload: { text: "One two" } }]);
 });
 
+test("a listener fills in each of the fields that have one name", async () => {
+  const row = `<p><input name="count"><input type="hidden" name="price"></p>`;
+  const frame = await show(`<form data-kyr-send="order" data-kyr-mode="run">
+    <input type="hidden" name="price" disabled><input name="price" value="1">${row}${row}
+    <button>Order</button></form><script>
+    document.forms[0].onsubmit = ({ target }) => {
+      for (const { firstChild, lastChild } of target.querySelectorAll("p")) {
+        lastChild.value = firstChild.value && firstChild.value * 5;
+      }
+    };
+  </script>`);
+  const count = frame.locator("[name=count]");
+  await count.first().click();
+  await frame.locator("[name=price]:enabled").first().fill("");
+  for (const [index, text] of ["2", "3"].entries()) {
+    await count.nth(1 - index).fill(text);
+    await frame.getByText("Order").click();
+  }
+  await expectMessages([
+    { payload: { count: ["", "2"], price: ["", "", "10"] } },
+    { payload: { count: ["3", "2"], price: ["", "15", "10"] } },
+  ]);
+});
+
 test("an answer that comes back joins what has been typed since, also when the page redraws its field", async () => {
   const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run"></form><script>
     const [form] = document.forms;

@@ -10,10 +10,14 @@ interface Submission {
 interface SentForm {
   event: SubmitEvent;
   send: (payload: unknown) => void;
-  /** The values by the names of their fields. */
-  answers: Map<string, FormDataEntryValue[]>;
-  /** The text fields in which nothing stood, or what listeners had filled in the last time, with that. */
-  empty: Map<HTMLInputElement | HTMLTextAreaElement, string>;
+  answers: Answer[];
+}
+
+interface Answer {
+  name: string;
+  value: FormDataEntryValue;
+  /** The text field that it comes from, if the page's listeners may still fill that in. */
+  openField: HTMLInputElement | undefined;
 }
 
 /**
@@ -77,25 +81,20 @@ export function createSubmissions(context: BootstrapContext) {
     );
   }
 
-  function answersIn(form: HTMLFormElement, submitter: HTMLElement | null): SentForm["answers"] {
-    const answers: SentForm["answers"] = new FieldMap();
-    for (const [name, value] of new FormData(form, submitter)) {
-      const others = answers.get(name);
-      if (others) others.push(value);
-      else answers.set(name, [value]);
-    }
-    return answers;
+  function answersIn(form: HTMLFormElement, submitter: HTMLElement | null): Answer[] {
+    const enabled = document.querySelectorAll<HTMLInputElement>("input:enabled, textarea:enabled");
+    const fields = [...enabled].filter((field) => field.form === form);
+    // Both are in the order of the page, which tells fields of the same name apart.
+    return [...new FormData(form, submitter)].map(([name, value]) => {
+      const index = fields.findIndex((field) => field.name === name && field.value === value);
+      const [field] = index < 0 ? [] : fields.splice(index, 1);
+      return { name, value, openField: field && isOpen(field) ? field : undefined };
+    });
   }
 
-  function emptyFieldsOf(form: HTMLFormElement): SentForm["empty"] {
-    const empty: SentForm["empty"] = new FieldMap();
-    for (const field of document.querySelectorAll<HTMLInputElement>("input, textarea")) {
-      const { value, defaultValue } = field;
-      const isEmpty = (value === "" && defaultValue === "") || filledIn.get(field) === value;
-      if (field.form === form && isEmpty) empty.set(field, value);
-    }
-    return empty;
-  }
+  /** Whether nothing stands in the field, or what listeners had filled in the last time. */
+  const isOpen = (field: HTMLInputElement): boolean =>
+    (field.value === "" && field.defaultValue === "") || filledIn.get(field) === field.value;
 
   /** Returns what sends a payload for the trigger that the element is now. */
   function senderOf(element: Element): SentForm["send"] {
@@ -130,7 +129,6 @@ export function createSubmissions(context: BootstrapContext) {
         event,
         send: senderOf(form),
         answers: answersIn(form, submitter),
-        empty: emptyFieldsOf(form),
       });
     },
 
@@ -143,22 +141,16 @@ export function createSubmissions(context: BootstrapContext) {
     handleSubmit(event: SubmitEvent): void {
       const sent = sentForms.get(event.target!);
       if (sent?.event !== event) return;
-      const { answers, empty } = sent;
-      for (const [field, before] of empty) {
-        const { name, value } = field;
-        const [answer, ...others] = answers.get(name) ?? [];
-        if (answer !== before || others.length > 0) continue;
-        answers.set(name, [value]);
-        if (value !== "") filledIn.set(field, value);
-      }
       const payload = new FieldMap<string, string | string[]>();
-      for (const [name, values] of answers) {
-        const texts = values.filter((value) => typeof value === "string");
-        if (texts.length < values.length) {
+      for (const { name, value: before, openField } of sent.answers) {
+        const value = openField?.value ?? before;
+        if (typeof value !== "string") {
           refuse(`field "${name}" is a file, which a canvas submission cannot carry`);
           return;
         }
-        payload.set(name, texts.length === 1 ? texts[0]! : texts);
+        if (openField && value !== "") filledIn.set(openField, value);
+        const others = payload.get(name);
+        payload.set(name, others === undefined ? value : [others, value].flat());
       }
       sent.send(fromEntries(payload));
     },
