@@ -188,6 +188,39 @@ test("an answer that comes back joins what has been typed since, also when the p
   await expect.poll(() => topic.inputValue()).toBe("Rent Heating");
 });
 
+test("words that come back stay in a form that its page sends and empties by itself", async () => {
+  const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run" onsubmit="this.reset()"
+      onchange="this.requestSubmit()"><input name="topic"></form>
+    <form id="own"><input name="wish"><button>Tell</button></form><script>
+    own.onsubmit = () => {
+      const payload = Object.fromEntries(new FormData(own));
+      own.reset();
+      kyrCanvas.send({ trigger: "tell", mode: "run", payload });
+    };
+  </script>`);
+  const fields = { '["ask","topic"] 0': "Rent" };
+  await app.page.evaluate(
+    (fields) => frames[0]!.postMessage({ type: "canvas:fill", fields }, "*"),
+    fields,
+  );
+  await expect.poll(messages).toContainEqual(expect.objectContaining({ fields }));
+  expect(await frame.locator("[name=topic]").inputValue()).toBe("Rent");
+
+  await frame.locator("[name=wish]").click();
+  await app.window.keyboard.type("Tea");
+  await frame.getByText("Tell").click();
+  // The app still has the words when it hears that they are sent.
+  const last = async () =>
+    (await messages()).filter(({ type }) => /fields|submit/.test(type)).slice(-3);
+  await expect
+    .poll(last)
+    .toMatchObject([
+      { fields: { ...fields, '["","wish"] 0': "Tea" } },
+      { type: "canvas:submit", payload: { wish: "Tea" } },
+      { fields },
+    ]);
+});
+
 test("what can't be sent is reported, never cut or dropped", async () => {
   const ok = 'trigger: "t", mode: "run"';
   const cases = [

@@ -125,6 +125,8 @@ export function createSubmissions(context: BootstrapContext) {
       const isAnswer = form.hasAttribute("data-kyr-send");
       if (method?.toLowerCase() !== "dialog" || isAnswer) event.preventDefault();
       if (!isAnswer) return;
+      // The page's listeners may empty the form, though nothing is sent.
+      if (isPaused) event.stopImmediatePropagation();
       sentForms.set(form, {
         event,
         send: senderOf(form),

@@ -11,7 +11,7 @@ export function createTypedFields(
   { post, formNames }: BootstrapContext,
   { withoutSending }: Pick<ReturnType<typeof createSubmissions>, "withoutSending">,
 ) {
-  const { parent, Event: PageEvent, Map: FieldMap } = globalThis;
+  const { parent, queueMicrotask, Event: PageEvent, Map: FieldMap } = globalThis;
   const { parse, stringify } = JSON;
   const { entries, fromEntries } = Object;
 
@@ -111,7 +111,8 @@ export function createTypedFields(
     /** The page or the person has emptied a form. */
     forget(form: EventTarget | null): void {
       for (const [key, control] of controls()) if (control.form === form) typed.delete(key);
-      report();
+      // A script may empty a form just before it sends what stood there, which is kept until the agent has it.
+      queueMicrotask(report);
     },
     receive({ source, data }: MessageEvent): void {
       if (source !== parent) return;
