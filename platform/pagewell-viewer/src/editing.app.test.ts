@@ -372,6 +372,28 @@ test("a script's change never takes the form or the pen away, whenever the perso
   expect(types.toSorted()).toEqual([...made, 1].map(() => "highlight").concat("ink", "ink"));
 });
 
+test("the person can type at once, however much scripts do with the document", async () => {
+  const viewer = await view(await leasePdf());
+  const tool = await viewer.button("Add text").elementHandle();
+  await viewer.run(async ({ instance }) => {
+    // The first one loads what scripts need.
+    await instance.findText("ninety days");
+    const searches = Array.from({ length: 50 }, () => instance.findText("ninety days"));
+    Object.assign(globalThis, { searches: Promise.all(searches).then(() => "searches") });
+  });
+  const first = await tool!.evaluate((button) => {
+    (button as HTMLElement).click();
+    const page = button.ownerDocument;
+    const typing = new Promise((resolve) => {
+      const look = () =>
+        page.querySelector(".freetextEditing") ? resolve("typing") : requestAnimationFrame(look);
+      look();
+    });
+    return Promise.race([typing, (parent as unknown as { searches: Promise<string> }).searches]);
+  });
+  expect(first).toBe("typing");
+});
+
 test("a change that is being drawn follows the zoom, and is gone before the next key does anything", async () => {
   const viewer = await view(await leasePdf());
   const changing = viewer.run(async ({ instance }) => {

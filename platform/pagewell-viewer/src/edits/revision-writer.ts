@@ -63,7 +63,7 @@ export class RevisionWriter {
     return withDocument(this.#open, this.#bytes, work);
   }
 
-  /** Throws when pdf.js cannot append to this file. Changes nothing. */
+  /** Throws when pdf.js cannot append to this file. Changes nothing, so other operations may go on. */
   async tryWriting(): Promise<void> {
     await appendRevision(this.#open, this.#bytes, EMPTY_REVISION);
   }

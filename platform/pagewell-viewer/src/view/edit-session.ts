@@ -39,9 +39,8 @@ export class EditSession implements ScriptTarget {
     const { open, bytes, pages, state, emit } = parts;
     this.#parts = parts;
     this.#writer = new RevisionWriter(open, bytes);
-    this.protection = new Protection(pages, state, () =>
-      this.#enqueue(() => this.#writer.tryWriting()),
-    );
+    // Not queued, or the person's first edit would wait for what scripts do.
+    this.protection = new Protection(pages, state, () => this.#writer.tryWriting());
     const mayAnnotate = async () => (await this.protection.confirmedAccess()) === "all";
     this.tools = new Tools(pages, state, mayAnnotate);
     this.#watcher = new EditWatcher(pages, this.tools, emit);
