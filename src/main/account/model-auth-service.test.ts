@@ -95,12 +95,16 @@ describe("the AI gateway", () => {
   test("of a server that is signed in to while another one hangs is connected afterwards", async () => {
     const hanging = await startServer(() => undefined);
     const { url } = await startServer(() => ({ json: MODEL_LIST }));
-    const { service } = newService({ adoptionTimeoutMs: 50 });
+    const { service } = newService({ adoptionTimeoutMs: 60_000 });
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
     for (const endpoint of [hanging.url, url]) {
       const account = signInAt(endpoint);
       routeSignInThroughAiGateway(account, service);
       account.publish(true);
     }
+    // Only the first one has begun, and runs out of time.
+    await vi.advanceTimersByTimeAsync(60_000);
+    vi.useRealTimers();
     expect((await service.getStatus()).model).toBe("veltrane-m");
     await service.assertAvailable();
   });
@@ -147,7 +151,8 @@ describe("the AI gateway", () => {
     await expect(service.assertAvailable()).rejects.toThrow(
       "No model is available — the Veltrane AI Gateway could not be connected: no answer within 0.05 seconds",
     );
-    expect(requests).toHaveLength(2);
+    // Each had only 50 ms, which may not have been enough to arrive.
+    await eventually(() => expect(requests).toHaveLength(2));
   });
 
   test("can't be set by hand", async () => {
