@@ -116,17 +116,20 @@ test("a document outside the task's folder is followed for as long as it is on s
       docPath,
       viewerKind: "markdown",
     });
-  const seesChange = async (text: string) => {
+  const change = async (text: string) => {
+    // An earlier change may be reported twice.
     await sleep(500);
     events.length = 0;
     writeFileSync(outside, text);
-    await sleep(500);
-    return events.length > 0;
   };
   writeFileSync(outside, "one");
   await show(outside);
-  await eventually(() => expect(events).toContainEqual({ type: "fs-changed", agentId: JOB, root }));
-  expect(await seesChange("two")).toBe(true);
+  const changed = { type: "fs-changed", agentId: JOB, root };
+  await eventually(() => expect(events).toContainEqual(changed));
+  await change("two");
+  await eventually(() => expect(events).toContainEqual(changed));
   await show("a.docx");
-  expect(await seesChange("three")).toBe(false);
+  await change("three");
+  await sleep(500);
+  expect(events).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
+import type { WatchDirectory } from "@kyr/agent-runtime/files/directory-watches.ts";
 import { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import type { WatchOptions } from "@kyr/agent-runtime/files/fs-watch.ts";
 import { startManager } from "@kyr/agent-runtime/testing/start-manager.ts";
@@ -194,22 +194,28 @@ test("a task whose folders can't be followed is closed again", async () => {
 });
 
 test("the folder of a task is followed once, also while its agent can't start", async () => {
-  const api = setUp();
   const workspaceRoot = temporaryFolder();
+  const watches = new Set<Parameters<WatchDirectory>[2]>();
+  const watchImpl: WatchDirectory = (directory, _, listener) => {
+    if (directory === workspaceRoot) watches.add(listener);
+    return { on() {}, close: () => watches.delete(listener) };
+  };
+  const api = setUp({}, { watchImpl, nativeRecursiveWatch: true });
   const { id } = await api.createAgent({ title: "A", workspaceRoot });
-  const reportsOf = async (name: string) => {
+  const reportsOfChange = async () => {
     api.events.length = 0;
-    writeFileSync(join(workspaceRoot, name), "");
-    await sleep(1000);
-    return api.events.filter(({ type }) => type === "fs-changed").length;
+    const reports = () => api.events.filter(({ type }) => type === "fs-changed");
+    for (const change of watches) change("change", "a.md");
+    await eventually(() => expect(reports()).not.toEqual([]));
+    return reports().length;
   };
   await api.closeAgent(id);
-  expect(await reportsOf("a.md")).toBe(0);
+  expect(watches.size).toBe(0);
   api.auth.assertSignedIn.mockRejectedValueOnce(new Error("Sign in first."));
   await expect(api.resumeAgent(id)).rejects.toThrow("Sign in first.");
-  expect(await reportsOf("b.md")).toBe(1);
+  expect(await reportsOfChange()).toBe(1);
   await api.resumeAgent(id);
-  expect(await reportsOf("c.md")).toBe(1);
+  expect(await reportsOfChange()).toBe(1);
 });
 
 test("a task works without being followed when the system's watches are used up", async () => {
