@@ -135,13 +135,18 @@ export function guardFromStrayPresses(
   return () => ended.abort();
 }
 
+let endPageGuard = () => {};
+
 /**
  * Guards a whole page until it has taken a press, after something has changed in it that the person may
- * not have asked for. Returns the function that ends this earlier.
+ * not have asked for. A new guard takes the place of one that still waits for its press. Returns the
+ * function that ends this earlier.
  */
 export function guardPageUntilPressed(): () => void {
   const { body } = document;
+  endPageGuard();
   const stop = guardFromStrayPresses(body);
+  endPageGuard = stop;
   // The guard keeps refused presses from this listener.
   body.addEventListener("pointerdown", stop, { capture: true, once: true });
   return stop;

@@ -37,7 +37,7 @@ export function styleIdOf(paragraph: XmlElement): string | undefined {
   return styleNamedIn(paragraph) || undefined;
 }
 
-/** Every piece of a paragraph's text asks for it. */
+/** Cached, because each piece of a paragraph's text asks for it. */
 const styleNamedIn = cached(
   (paragraph: XmlElement): string => propertyValue(child(paragraph, "w:pPr"), "w:pStyle") ?? "",
 );
