@@ -286,17 +286,28 @@ test.each([
   );
 });
 
+test.each([
+  ["landlord's", "The Landlord’s duty"],
+  ['"as[- ]is"', "It is sold “as‑is”."],
+  ["kündigung", "Die Kündigung".normalize("NFD")],
+  ["kündigung", "Die Kündi\u00adgung"],
+  ["[’\u2010-\u2015]", "2020–2024"],
+])("grep for %s finds “%s”", async (pattern, text) => {
+  expect(await toolsOn({ "a.md": text }).use("grep", { pattern })).toMatch(/^1 passage/);
+});
+
 test("matches deep in a long passage are shown, each whole", async () => {
   const filler = "İ lorem ipsum ".repeat(1000);
   const quote = `"${"long ".repeat(500)}"`;
   const { use } = toolsOn({
-    "a.txt": `${filler}Kestrel 1${filler}Kestrel 2 ${filler}${quote}${filler}`,
+    "a.txt": `${filler}Kestrel 1${filler}Kestrel 2 ${filler}${quote} Kündigung ${filler}`,
   });
   expect(await use("grep", { pattern: "kestrel \\d" })).toMatch(
     /^2 passages.*\n.*\[13500 characters before\].*Kestrel 1.*more characters\]\n.*Kestrel 2/,
   );
   expect(await use("grep", { pattern: '"[^"]*"' })).toContain(quote);
   expect(await use("search_documents", { query: "a kestrel" })).toContain("Kestrel 1");
+  expect(await use("search_documents", { query: "Kündigung?" })).toContain("Kündigung");
 });
 
 test.each([

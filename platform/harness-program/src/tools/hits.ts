@@ -23,10 +23,12 @@ const COUNTS_LENGTH = 12_000;
 
 /**
  * What to show of a passage: nothing without a match, all of a short one, and of a long one an
- * excerpt for each match that no earlier excerpt holds. Words broken at a line's end match whole.
+ * excerpt for each match that no earlier excerpt holds. Words broken at a line's end match whole, and
+ * quotation marks, hyphens and accents also as they are typed.
  */
 export function* excerptsOf(passage: string, find: Finder): Generator<string> {
-  const text = readingsOf(passage).find((reading) => !find(reading).next().done);
+  const readings = new Set([passage, asTyped(passage)].flatMap(readingsOf));
+  const text = readings.values().find((reading) => !find(reading).next().done);
   if (text === undefined) return;
   if (passage.length <= MAX_PASSAGE_LENGTH) {
     yield passage;
@@ -38,6 +40,16 @@ export function* excerptsOf(passage: string, find: Finder): Generator<string> {
     shownUpTo = end + CONTEXT_LENGTH;
     yield excerpt(text, Math.max(0, start - CONTEXT_LENGTH), shownUpTo);
   }
+}
+
+/** The text with the characters that a keyboard has for those of a typesetter. */
+function asTyped(text: string): string {
+  return text
+    .normalize()
+    .replace(/[‘’]/g, "'")
+    .replace(/[“”„]/g, '"')
+    .replace(/[\u2010\u2011]/g, "-")
+    .replaceAll("\u00ad", "");
 }
 
 /** The start of a passage, as much as a hit may show. */

@@ -123,7 +123,9 @@ async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
 
 /** What to show of a passage: of a long one, the text around the query's longest word in it. */
 function excerptFor(query: string, passage: string): string {
-  for (const word of wordsOf(query).sort((a, b) => b.length - a.length)) {
+  // The words of the index have no accents.
+  const words = [...(query.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []), ...wordsOf(query)];
+  for (const word of words.sort((a, b) => b.length - a.length)) {
     const [excerpt] = excerptsOf(passage, linearPattern(word, true));
     if (excerpt) return excerpt;
   }
