@@ -43,6 +43,8 @@ beforeAll(() => {
 test("documents elsewhere are found by their real paths, for viewers or for a picture", async () => {
   expect(await outside.resolve(at("link.pdf"))).toBe(at("b.pdf"));
   expect(await outside.resolvePreview(at("data.bin"))).toBe(at("data.bin"));
+  const overview = at("task/Übersicht.md");
+  expect(await outside.resolve(overview)).toBe(overview.normalize("NFD"));
 });
 
 test.each([

@@ -32,7 +32,7 @@ export interface OutsideDocuments {
 export function createOutsideDocuments(deniedReads: () => readonly string[]): OutsideDocuments {
   async function resolvePreview(docPath: string): Promise<string> {
     assertAbsolute(docPath);
-    const path = await realpath(docPath);
+    const path = await realpath(await pathOnDisk(docPath));
     if (isDeniedRead(path, deniedReads())) {
       throw markOutsideWorkspace(
         new Error(`${docPath} is in a location Tessary keeps from its viewers and tools.`),
