@@ -9,6 +9,7 @@ const LEASE = [
   "賃貸借契約の解除には書面による通知が必要です。",
   "家賃は月額85000円で、APIキーは別です。",
   "ผู้เช่าต้องชำระค่าเช่าทุกเดือน",
+  "갑은 매월 첫째 날에 임대료를 받는다.",
 ];
 const NOTES = ["Ask about termination: how much notice?", "Buy milk."];
 
@@ -22,6 +23,8 @@ test.each([
   ["api", [0, 5]],
   ["キー", [0, 5]],
   ["ชำระ", [0, 6]],
+  ["임대료", [0, 7]],
+  ["갑", [0, 7]],
   ["milk?", [1, 1]],
   ["when is rent due each month", [0, 0]],
 ])("%s", (query, [document, passage]) => {

@@ -24,15 +24,18 @@ export interface Match {
   score: number;
 }
 
-/** Scripts without spaces between words. Their runs are cut into pairs of letters. */
-const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}]/u;
+/**
+ * Scripts without spaces between words, or between words and their particles. Their runs are cut into
+ * pairs of letters.
+ */
+const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}]/u;
 /** A run of letters and digits, all of such scripts or none. */
 const WORD = new RegExp(
   String.raw`[[\p{L}\p{N}]&&${UNSPACED.source}]+|[[\p{L}\p{N}]--${UNSPACED.source}]+`,
   "gv",
 );
-/** A Han character, which can be a whole word. */
-const IDEOGRAPH = /\p{Script=Han}/gu;
+/** A Han or Korean character, which can be a whole word. */
+const WHOLE_WORD = /[\p{Script=Han}\p{Script=Hangul}]/gu;
 
 const CLAUSE_NUMBER = /\d+(?:\.\d+)*(?:\(\w+\))*/g;
 const TYPED_CLAUSE_NUMBER = /^\d+\.[\d.]* /;
@@ -55,7 +58,7 @@ export function indexWords(texts: readonly string[]): WordIndex {
   for (const [passage, text] of texts.entries()) {
     const words = wordsOf(text);
     index.lengths.push(words.length);
-    for (const word of words.concat(text.match(IDEOGRAPH) ?? [], clausesIn(text))) {
+    for (const word of words.concat(text.match(WHOLE_WORD) ?? [], clausesIn(text))) {
       addWord(index, word, passage);
     }
   }
