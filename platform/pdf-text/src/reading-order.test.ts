@@ -8,6 +8,11 @@ test.each([
   ["the usual way", drawnFromTheLeft("Rent", " ", "of 2026"), "Rent of 2026"],
   ["whole words from the right", drawnFromTheLeft("עולם", " ", "שלום").reverse(), "שלום עולם"],
   ["letters from the left", drawnFromTheLeft(..."םלוע םולש"), "שלום עולם"],
+  [
+    "spaces that come with the letters",
+    drawnFromTheLeft("ם", "ו", "י ", "90 ", "ך", "ו", "ת"),
+    "תוך 90 יום",
+  ],
   ["with a number", drawnFromTheLeft(..."םוי 90 ךות"), "תוך 90 יום"],
   [
     "within other text",

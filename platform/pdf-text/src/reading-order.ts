@@ -14,7 +14,7 @@ const LETTER_SHAPES = /[\uFB1D-\uFDFF\uFE70-\uFEFC]+/gu;
  * starting with the last letter; such text is reversed.
  */
 export function textInReadingOrder(runs: readonly Run[]): string {
-  const ordered = isDrawnBackwards(runs) ? turnedRound(runs) : runs;
+  const ordered = isDrawnBackwards(runs) ? turnedRound(runs.flatMap(spaceApart)) : runs;
   return ordered
     .map(({ text }) => text)
     .join("")
@@ -25,6 +25,11 @@ function isDrawnBackwards(runs: readonly Run[]): boolean {
   const drawn = runs.filter(isRightToLeft);
   const steps = drawn.slice(1).map((run, index) => Math.sign(run.x - drawn[index]!.x));
   return steps.reduce((sum, step) => sum + step, 0) > 0;
+}
+
+/** The run and the space after it, which stays between the same words when their order changes. */
+function spaceApart({ text, x }: Run): Run[] {
+  return text.split(/(?= $)/).map((part) => ({ text: part, x }));
 }
 
 function turnedRound(runs: readonly Run[]): Run[] {

@@ -342,7 +342,7 @@ function restOf(reason: string) {
 function blockReader(readers: DocumentReaders): RenditionProvider {
   return {
     id: "local",
-    version: "8",
+    version: "9",
     supports: (from, to) => from === "pdf" && to === "irlite",
     convert: async (bytes) => ({
       bytes: await indexPdf(readers, bytes),
