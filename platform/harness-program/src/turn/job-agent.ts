@@ -407,7 +407,8 @@ export class JobAgent {
     // The app may have recorded something while the model was asked.
     const last = session.entries.findLast(({ kind }) => kind !== "tessary.notice")?.message;
     if (last?.role !== "assistant") return false;
-    if (last.stopReason === "stop" && !hasWords(last.content)) {
+    // Some servers announce a tool call and make none.
+    if (["stop", "toolUse"].includes(last.stopReason) && !hasWords(last.content)) {
       if (!this.#setBack("silences")) return true;
       throw new Error("The model gave no answer. Ask again, or choose another model.");
     }

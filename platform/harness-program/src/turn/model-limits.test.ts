@@ -308,20 +308,23 @@ test("a server that sends very long errors doesn't hold up the task", async () =
   expect((await app.ask("Hi")).at(-1)).toContain("input token count");
 });
 
-test("a reply that failed is asked for again, also when something happened meanwhile", async () => {
-  const replies = [
-    fauxAssistantMessage([], { stopReason: "error", errorMessage: "overloaded" }),
-    fauxAssistantMessage([]),
-    fauxAssistantMessage("At last."),
-  ];
-  const app = await start("ollama", "local", {
-    replyTo() {
-      void app.request({ type: "note", tag: "opened", text: "A document." });
-      return replies.shift()!;
-    },
-  });
-  expect(await app.ask("Hi")).toContain("assistant: At last.");
-});
+test.each(["stop", "toolUse"] as const)(
+  "a reply that failed or is empty (%s) is asked for again, also when something happened meanwhile",
+  async (stopReason) => {
+    const replies = [
+      fauxAssistantMessage([], { stopReason: "error", errorMessage: "overloaded" }),
+      fauxAssistantMessage([], { stopReason }),
+      fauxAssistantMessage("At last."),
+    ];
+    const app = await start("veltrane-gateway", "cloud-2", {
+      replyTo() {
+        void app.request({ type: "note", tag: "opened", text: "A document." });
+        return replies.shift()!;
+      },
+    });
+    expect(await app.ask("Hi")).toContain("assistant: At last.");
+  },
+);
 
 test("what stood in the middle of a document is still known when the conversation was summed up", async () => {
   let [reads, summaries] = [0, 0];
