@@ -150,6 +150,11 @@ test("tool calls show their results, then their output so far, then that they di
   ]);
 });
 
+test("each call shows its own result, also where a server gives several the same id", () => {
+  const entries = [reply([call(""), call("")]), result("", "one"), result("", "two", true)];
+  expect(chat(conversation(entries))).toEqual([["assistant:0", "ok:one", "error:two"]]);
+});
+
 test("only the last block of a streaming reply grows, and only when it is a text", () => {
   const streaming = (content: JsonObject[]) =>
     projectConversation(

@@ -155,11 +155,10 @@ class Transcript {
     const holder = typeof toolCallId === "string" ? this.holders.get(toolCallId) : undefined;
     if (holder === undefined) return;
     const result = resultText(content);
-    this.messages[holder] = withCall(this.messages[holder]!, toolCallId, (call) => ({
-      ...call,
+    this.messages[holder] = withRunningCall(this.messages[holder]!, toolCallId, {
       status: isError === true ? "error" : "ok",
       ...(result !== undefined && { result }),
-    }));
+    });
   }
 }
 
@@ -421,26 +420,21 @@ function toolOutputs({ tools }: JsonObject): Map<string, string> {
   return outputs;
 }
 
-/** The message with this change to a call, if the call is still running. */
+/**
+ * The message with this change to a call, if the call is still running. Of several with the same id, which
+ * some servers give, the first one: results come in the order of the calls.
+ */
 function withRunningCall(
   message: ProjectedMessage,
-  callId: string,
+  callId: unknown,
   change: Partial<ToolCallPart>,
 ): ProjectedMessage {
-  return withCall(message, callId, (call) =>
-    call.status === "running" ? { ...call, ...change } : call,
+  const place = message.parts.findIndex(
+    (part) => isCall(part, callId) && part.status === "running",
   );
-}
-
-function withCall(
-  message: ProjectedMessage,
-  callId: unknown,
-  change: (call: ToolCallPart) => ToolCallPart,
-): ProjectedMessage {
-  const place = message.parts.findLastIndex((part) => isCall(part, callId));
-  const call = message.parts[place] as ToolCallPart;
-  const changed = change(call);
-  return changed === call ? message : { ...message, parts: message.parts.with(place, changed) };
+  if (place < 0) return message;
+  const call = { ...(message.parts[place] as ToolCallPart), ...change };
+  return { ...message, parts: message.parts.with(place, call) };
 }
 
 /** Shows cards that the settled messages have no place for: in the last reply, or behind it. */
