@@ -69,6 +69,13 @@ test("a person who asks for a summary is told why the provider refuses it", asyn
   expect(session.summary).toBeUndefined();
 });
 
+test("a message is answered also when a summary is asked for right after it", async () => {
+  const { app } = await start(5000);
+  const answer = app.ask("say Hello.");
+  await expect(app.request({ type: "compact" })).rejects.toThrow("while a turn is running");
+  expect((await answer).at(-1)).toBe("assistant: Hello.");
+});
+
 /** Has a model with a small context sum up a conversation. */
 async function summedUp(
   session: Pick<SavedSession, "entries" | "summary">,

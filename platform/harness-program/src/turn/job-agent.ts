@@ -153,8 +153,8 @@ export class JobAgent {
 
   /** Summarizes the conversation, to make room in the model's context. */
   async compact(instructions?: string): Promise<void> {
-    if (this.isBusy) throw new Error("A conversation can't be compacted while a turn is running.");
     await this.#resolveModel();
+    if (this.isBusy) throw new Error("A conversation can't be compacted while a turn is running.");
     this.#hasUnanswered = false;
     this.#start(async () => {
       const compaction = this.#compact("manual", { instructions, isAsked: true });
