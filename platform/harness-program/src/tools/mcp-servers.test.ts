@@ -347,3 +347,22 @@ test("a server whose answers break off is not asked again without a pause", asyn
   await call;
   await mcp.close();
 });
+
+const asStream = (response: ServerResponse) =>
+  response.setHeader("content-type", "text/event-stream");
+
+test.each<[how: string, end: (response: ServerResponse, stop: AbortController) => void]>([
+  ["ends without a result", (response) => asStream(response).end(": at work\n\n")],
+  [
+    "loses its connection",
+    (response) => asStream(response).write('data: {"json', () => response.socket!.end()),
+  ],
+  ["is stopped", (_, stop) => stop.abort()],
+])("the agent is told at once that a call may have taken effect that %s", async (_, end) => {
+  const stop = new AbortController();
+  const { state, mcp } = await serverWithSessions(404, (response) => end(response, stop));
+  const [echo] = await mcp.tools();
+  state.breaksOff = true;
+  await expect(echo!.execute("1", {}, stop.signal)).rejects.toThrow("may have taken effect");
+  await mcp.close();
+});

@@ -1,9 +1,11 @@
+import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { shortAnswer } from "@kyr/harness/mcp/checked-fetch.ts";
 import { loadMcpConfig, type McpConfig } from "@kyr/harness/mcp/config.ts";
 import { mcpOAuthDir } from "@kyr/harness/mcp/oauth-records.ts";
 import type { UrlGuard } from "@kyr/harness/mcp/url-guard.ts";
+import { LineSplitter } from "@kyr/node-kit/line-splitter.ts";
 import { valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import type { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
@@ -62,6 +64,10 @@ const MAX_TOOL_PAGES = 50;
 const MAX_ANSWER_BYTES = 8_000_000;
 /** Limits what the tools of one server take of the model's context, in characters. */
 const MAX_TOOLS_LENGTH = 300_000;
+/** The MCP library's code for requests whose connection was closed. */
+const CONNECTION_CLOSED = -32000;
+const UNANSWERED =
+  "The call ended without an answer. It may have taken effect: look before you make it again.";
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
@@ -141,7 +147,8 @@ export class McpServers {
           if (!isResuming) return new Response(null, { status: 405 });
           await sleep(RESUME_PAUSE_MS);
         }
-        return shortAnswer(await send(url, init), MAX_ANSWER_BYTES, onTooLong);
+        const answer = shortAnswer(await send(url, init), MAX_ANSWER_BYTES, onTooLong);
+        return typeof init?.body === "string" ? withEnd(answer, JSON.parse(init.body).id) : answer;
       },
       redirectPolicy: "follow",
     });
@@ -196,7 +203,7 @@ export class McpServers {
       description: tool.description ?? tool.title ?? tool.name,
       parameters: unsafe<Record<string, unknown>>(schema),
       changes: tool.annotations?.readOnlyHint !== true,
-      run: async (args, { id, signal }) => {
+      run: async (args, { id, signal, beginChange }) => {
         // Its arguments go to the server, also when the server says that the tool only reads.
         await this.#options.permissions.require({
           key: `${serverName} ${url} ${tool.name}`,
@@ -204,6 +211,7 @@ export class McpServers {
           message: "If you allow it, the task can use this tool again without asking.",
           call: { id, signal },
         });
+        beginChange();
         return resultContent(
           await this.#call(serverName, { name: tool.name, arguments: forServer(args) }, signal),
         );
@@ -227,7 +235,7 @@ export class McpServers {
     try {
       return await send(connection);
     } catch (error) {
-      if (signal.aborted) throw error;
+      if (signal.aborted) throw new Error(UNANSWERED, { cause: error });
       if (connection.hasSentTooMuch) {
         connection.successor ??= this.#reconnect(serverName, connection);
         await connection.successor;
@@ -255,6 +263,34 @@ export class McpServers {
 async function endSession({ client, transport }: Pick<Connection, "client" | "transport">) {
   await valueWithin(transport.terminateSession(), GOODBYE_TIMEOUT_MS).catch(() => {});
   await client.close();
+}
+
+/**
+ * Puts an error at the end of a streamed answer. After a result, the MCP library ignores it. Without one, the
+ * library would wait until the call's time limit.
+ */
+function withEnd(answer: Response, id: unknown): Response {
+  const isStream = answer.headers.get("content-type")?.startsWith("text/event-stream");
+  if (!isStream || !answer.body) return answer;
+  const error = { code: CONNECTION_CLOSED, message: UNANSWERED };
+  const end = `\n\ndata: ${JSON.stringify({ jsonrpc: "2.0", id, error })}\n\n`;
+  const content = Readable.from(endedBy(Buffer.from(end), answer.body), { objectMode: false });
+  return new Response(Readable.toWeb(content) as ReadableStream<Uint8Array>, answer);
+}
+
+async function* endedBy(end: Uint8Array, stream: AsyncIterable<Uint8Array>) {
+  const lines = new LineSplitter();
+  // The library then asks for the rest by itself.
+  let canResume = false;
+  try {
+    for await (const bytes of stream) {
+      canResume ||= lines.push(bytes).some((line) => /^id:\s*\S/.test(line));
+      yield bytes;
+    }
+  } catch (error) {
+    if (canResume) throw error;
+  }
+  if (!canResume) yield end;
 }
 
 /**
