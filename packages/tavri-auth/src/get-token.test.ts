@@ -209,11 +209,16 @@ describe("while another process holds the lock", () => {
   test("one without a date is waited for, and then named in the error", async () => {
     const { config, refreshes, lock } = await start();
     writeFileSync(lock, "?");
+    // Too young to count as abandoned, whenever the wait begins.
+    const tomorrow = new Date(Date.now() + 86_400_000);
+    utimesSync(lock, tomorrow, tomorrow);
     vi.useFakeTimers({ toFake: ["Date"], now: Date.now() });
-    onTestFinished(() => void vi.useRealTimers());
-    const token = getToken(config);
-    setTimeout(() => vi.setSystemTime(Date.now() + 30_000), 100);
-    await expect(token).rejects.toThrow(
+    const clock = setInterval(() => vi.setSystemTime(Date.now() + 10_000), 20);
+    onTestFinished(() => {
+      clearInterval(clock);
+      vi.useRealTimers();
+    });
+    await expect(getToken(config)).rejects.toThrow(
       `Timed out waiting for another process to refresh ${config.credentialsPath}. If nothing else is running, remove ${lock} and retry.`,
     );
     expect(refreshes()).toBe(0);
