@@ -75,6 +75,11 @@ test.each([
     ]),
     ["☐ ☒ ☐ no first  ☐"],
   ],
+  [
+    "a template's prompt",
+    paragraph(["Dear ", field(" MACROBUTTON NoMacro [Type a name] ", []), "!"]),
+    ["Dear [Type a name]!"],
+  ],
   ["line and paragraph separators", paragraph("a\u2028b\u0085"), ["a\u2028b\u0085"]],
 ])("plain text of %s", async (_, body, texts) => {
   expect(await textsOf(await openFixture(body))).toEqual(texts);

@@ -1,7 +1,7 @@
 import type { PackageState } from "../package/package.ts";
 import { textOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
-import { fieldPartOf, piecesOf } from "./pieces.ts";
+import { fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
 /** A field, and where its result stands. */
@@ -57,10 +57,6 @@ export function fieldsOf(state: PackageState): Field[] {
     const anchors = anchorsBetween(paragraphs, from, to);
     return { type: TYPES.get(keyword) ?? keyword, instruction: instruction.trim(), anchors };
   });
-}
-
-function isFieldCode({ name }: XmlElement): boolean {
-  return name === "w:instrText" || name === "w:delInstrText";
 }
 
 function isSimpleField({ name }: XmlElement): boolean {

@@ -75,6 +75,8 @@ interface OpenField {
   readonly isInCode: boolean;
   /** What a check box or list of an old form shows, which is no text of the document. */
   readonly choice?: string | undefined;
+  /** As far as it has been read. */
+  code: string;
 }
 
 type Reading = readonly [type: InlineType | null, text: string];
@@ -112,13 +114,16 @@ export const piecesOf = cached((paragraph: XmlElement): readonly Piece[] => {
     const fieldPart = fieldPartOf(element);
     const ended = fieldPart === "separate" || fieldPart === "end" ? fields.pop() : undefined;
     if (fieldPart === "begin")
-      fields.push({ start: at, isInCode: true, choice: choiceOf(element) });
-    if (fieldPart === "separate") fields.push({ start: at, ...ended, isInCode: false });
-    const hasOnlyChoice = fieldPart === "end" && ended?.start === at;
+      fields.push({ start: at, isInCode: true, choice: choiceOf(element), code: "" });
+    if (fieldPart === "separate") fields.push({ start: at, code: "", ...ended, isInCode: false });
+    const innermost = fields.at(-1);
+    if (innermost && isFieldCode(element)) innermost.code += textOf(element);
+    const choice =
+      fieldPart === "end" && ended?.start === at && (ended.choice ?? promptIn(ended.code));
     const [type, text] = fields.some(({ isInCode }) => isInCode)
       ? UNSEEN
-      : hasOnlyChoice && ended.choice
-        ? textReading(ended.choice)
+      : choice
+        ? textReading(choice)
         : readingOf(element);
     pieces.push({ element, run, wrappers, type, text, begin: at, end: at + text.length });
     at += text.length;
@@ -173,7 +178,7 @@ export function isFormula({ element }: Leaf): boolean {
   return element.name.startsWith("m:");
 }
 
-/** Whether a leaf shows the choice in a form. It ends the form's field, which has no text. */
+/** Whether a leaf shows the choice or the prompt in a form. It ends the form's field, which has no text. */
 export function isFormChoice({ element, text }: Leaf): boolean {
   return element.name === "w:fldChar" && text !== "";
 }
@@ -192,6 +197,11 @@ export function isLink({ name }: XmlElement): boolean {
 /** "begin", "separate" or "end" for a field character. */
 export function fieldPartOf({ name, attributes }: XmlElement): string | undefined {
   return name === "w:fldChar" ? attributes["w:fldCharType"] : undefined;
+}
+
+/** Whether the element holds a part of a field's code. */
+export function isFieldCode({ name }: XmlElement): boolean {
+  return name === "w:instrText" || name === "w:delInstrText";
 }
 
 const RANGE_MARKER = /^w:(bookmark|perm|\w+Range)(Start|End)$/;
@@ -230,6 +240,11 @@ function choiceOf(fieldStart: XmlElement): string | undefined {
   const list = child(data, "w:ddList");
   const chosen = propertyValue(list, "w:result") ?? propertyValue(list, "w:default");
   return childrenNamed(list, "w:listEntry")[Number(chosen) || 0]?.attributes["w:val"];
+}
+
+/** The text that templates show where something is to be filled in, such as "[Click here and type name]". */
+function promptIn(code: string): string | undefined {
+  return /^\s*MACROBUTTON\s+\S+\s(.*)/is.exec(code)?.[1]?.trim();
 }
 
 function contentOf(wrapper: XmlElement): XmlElement | undefined {
