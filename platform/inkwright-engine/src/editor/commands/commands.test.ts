@@ -93,6 +93,18 @@ test("a comment on a part of a word with a phonetic guide takes in the whole wor
   expect(await markupOf(document)).toMatch(/RangeStart.*けいやくしょ.*契約書.*RangeEnd/);
 });
 
+test.each<[string, number, Command, string]>([
+  ["typing in", 9, typeText("Ann"), "Dear Ann!"],
+  ["typing behind", 18, typeText("Ann"), "Dear [Type a name]Ann!"],
+  ["Backspace behind", 18, deleteBeside("backward", "character"), "Dear !"],
+])("%s a template's prompt changes it only as a whole", async (_, offset, command, text) => {
+  const prompt = field("MACROBUTTON NoMacro [Type a name]", []);
+  const { document, session, at } = await sessionOn(docxOf(paragraph(["Dear ", prompt, "!"])));
+  session.select(caretAt(at("Dear", 0).key, offset));
+  session.run(command);
+  expect(await textsOf(document)).toEqual([text]);
+});
+
 test("what is typed after Enter is visible, even if the text before ends in hidden words", async () => {
   const { document, session, at } = await sessionOn(
     docxOf(paragraph([run("900 euros"), run(" (or 1200)", "<w:b/><w:vanish/>")])),

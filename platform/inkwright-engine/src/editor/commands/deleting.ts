@@ -36,6 +36,7 @@ import {
   mapSelection,
   type Snapshot,
   selectedStretches,
+  withWholeChoices,
 } from "./selection.ts";
 
 /** Towards the start of the document, or its end. */
@@ -52,7 +53,7 @@ export function deleteSelection(
   editing: Editing,
   side: Direction = "forward",
 ): Snapshot {
-  const stretches = selectedStretches(snapshot);
+  const stretches = selectedStretches(snapshot).map(withWholeChoices);
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!first || !last || isCaret(snapshot.selection)) return snapshot;
   const lastEdit = deleteRange(last.paragraph, last, editing);

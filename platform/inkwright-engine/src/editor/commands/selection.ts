@@ -7,6 +7,7 @@ import { lookOf, runLayers } from "../../model/look.ts";
 import { bodyOf, storyPartsOf } from "../../model/parts.ts";
 import {
   deletionOf,
+  isFormChoice,
   OBJECT_CHARACTER,
   type Piece,
   piecesOf,
@@ -116,6 +117,19 @@ export const selectedStretches = cached(
     }));
   },
 );
+
+/** A stretch that ends within a choice or prompt of a form takes in all of it, as it can't be changed in part. */
+export function withWholeChoices({ paragraph, begin, end }: Anchor): Anchor {
+  const choiceAt = (offset: number) =>
+    piecesOf(paragraph).find(
+      (piece) => piece.begin < offset && offset < piece.end && isFormChoice(piece),
+    );
+  return {
+    paragraph,
+    begin: choiceAt(begin)?.begin ?? begin,
+    end: choiceAt(end)?.end ?? end,
+  };
+}
 
 function edgeOf(story: readonly XmlElement[], side: "start" | "end"): StoryPlace {
   if (side === "start") return { index: 0, offset: 0 };

@@ -34,6 +34,7 @@ import {
   type Snapshot,
   selectedStretches,
   storyAround,
+  withWholeChoices,
 } from "./selection.ts";
 
 /** Types text over the selection. `formatting` is what the person chose at the caret before. */
@@ -220,7 +221,7 @@ function replaceSelection(
 ): (Edited & { state: PackageState }) | undefined {
   const isInOneParagraph = selectedStretches(snapshot).length === 1;
   const { state, selection } = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
-  const [place] = selectedStretches({ state, selection });
+  const [place] = selectedStretches({ state, selection }).map(withWholeChoices);
   if (!place) return undefined;
   const look = lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
