@@ -59,3 +59,24 @@ test("thresholds that begin a list's items keep their signs", async () => {
   const items = page.getByRole("listitem").elements();
   expect(items.map(({ textContent }) => `- ${textContent}`).join("\n")).toBe(text);
 });
+
+test.each([
+  "[Tenant] pays from [Date].\n\n- [Tenant]: Smith\n- [Date]: 15/06/2026\n- [Mail]: a@smith.com",
+  "The notes say:\n\n[^1]: Rent is due on the **first** day.\n\n[^2]: See clause 5.",
+])("values of placeholders and notes that nothing refers to are shown: %j", async (text) => {
+  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
+  const blocks = [
+    ...page.getByRole("paragraph").elements(),
+    ...page.getByRole("listitem").elements(),
+  ];
+  const shown = blocks.map(({ textContent }) => textContent);
+  expect(shown).toEqual(text.replaceAll("*", "").split(/\n+(?:- )?/));
+});
+
+test("the definitions of links and notes stay hidden", async () => {
+  const text =
+    "See [1] and [notes].[^a]\n\n[1]: lease.pdf#page=2\n[notes]: https://a.com\n[^a]: Yes";
+  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
+  await expect.element(page.getByRole("link", { name: "notes" })).toBeVisible();
+  expect(document.body.textContent).not.toContain("]:");
+});

@@ -1,5 +1,5 @@
 import { BEFORE_TYPED_ASTERISK, opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
-import type { List, Nodes, Root } from "mdast";
+import type { Definition, List, Nodes, Root } from "mdast";
 
 /** In characters; more than the opening that tells a date. */
 const LINE_START = 100;
@@ -15,12 +15,38 @@ const SIGNED = new RegExp(`^[+-]${SIGNED_FIGURE}`, "u");
 const GREATER = /^>(?:=|\p{Sc}?\d)/u;
 const GREATER_IN_ITEM = /^>\s*(?:=|\p{Sc}?\d)/u;
 
-/** A remark plugin that leaves figures as they were written where Markdown would change them. */
+/** What leads somewhere holds a part such as ".pdf", "/terms" or "#page", unlike "Smith" and "15/06/2026". */
+const ADDRESS = /[.:/#]\p{L}/u;
+
+/** Whether "[1]: lease.pdf" defines a link, and isn't a placeholder with its value, such as "[Tenant]: Smith". */
+export function definesLink({ url }: Definition): boolean {
+  return ADDRESS.test(url);
+}
+
+/** A node with all that is in it, in the order of the text. */
+export function* descendants(node: Nodes): Generator<Nodes> {
+  yield node;
+  if ("children" in node) for (const child of node.children) yield* descendants(child);
+}
+
+/**
+ * A remark plugin that leaves figures as they were written where Markdown would change them, and definitions
+ * where it would hide them although no link or note refers to them.
+ */
 export function remarkWrittenFigures() {
   return (tree: Root, source: { toString(): string }) => {
     const markdown = String(source);
+    const references = new Set<string>();
+    for (const node of descendants(tree)) {
+      if ("identifier" in node && node.type.endsWith("Reference")) references.add(node.identifier);
+    }
     const lineOf = (node: Nodes) => markdown.slice(startOf(node), startOf(node) + LINE_START);
     const withFigures = (node: Nodes, parent: Nodes, isSum: boolean): Nodes | Nodes[] => {
+      if (node.type === "definition" || node.type === "footnoteDefinition") {
+        const isDefinition = node.type !== "definition" || definesLink(node);
+        const isUsed = isDefinition && references.has(node.identifier);
+        return isUsed ? node : asText(node, markdown);
+      }
       if (node.type === "list") {
         const lines = node.children.map(lineOf);
         const isText = node.ordered
@@ -79,6 +105,10 @@ function withNumbers(list: List, lines: readonly string[]): List {
  * text, which can also be copied. That of "24. 12. 2026" looks like a list in a list.
  */
 function asText(node: Nodes, markdown: string): Nodes[] {
+  if (node.type === "definition") {
+    const value = markdown.slice(startOf(node), node.position?.end.offset);
+    return [{ type: "paragraph", position: node.position, children: [{ type: "text", value }] }];
+  }
   const [first, ...others] = "children" in node ? node.children : [];
   if (!first) return [node];
   const [text, ...further] = first.type === "paragraph" ? [first] : asText(first, markdown);

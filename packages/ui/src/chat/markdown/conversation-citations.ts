@@ -6,6 +6,7 @@ import type { Nodes } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { gfm } from "micromark-extension-gfm";
+import { definesLink, descendants } from "../../lib/written-figures.ts";
 import { claimAt } from "./citation-claims.ts";
 import { citationIdOf } from "./citation-id.ts";
 import { citedPlaceOf } from "./cited-place.ts";
@@ -124,7 +125,9 @@ function* readLinks(part: TextPart): Generator<undefined, CitationLink[]> {
 function linksInSection(source: string): CitationLink[] {
   const nodes = nodesOf(source);
   const definitions = new Map(
-    nodes.flatMap((node) => (node.type === "definition" ? [[node.identifier, node.url]] : [])),
+    nodes.flatMap((node) =>
+      node.type === "definition" && definesLink(node) ? [[node.identifier, node.url]] : [],
+    ),
   );
   return nodes.flatMap((node) => {
     if (node.type !== "link" && node.type !== "linkReference") return [];
@@ -151,11 +154,6 @@ function nodesOf(source: string): Nodes[] {
   } catch {
     return [];
   }
-}
-
-function* descendants(node: Nodes): Generator<Nodes> {
-  yield node;
-  if ("children" in node) for (const child of node.children) yield* descendants(child);
 }
 
 /** What a link cites; undefined for any other link and for one that can't be read. */
