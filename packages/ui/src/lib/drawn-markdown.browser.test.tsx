@@ -80,3 +80,14 @@ test("the definitions of links and notes stay hidden", async () => {
   await expect.element(page.getByRole("link", { name: "notes" })).toBeVisible();
   expect(document.body.textContent).not.toContain("]:");
 });
+
+test("a table has a column for each cell of its longest row", async () => {
+  const text = "| Site | Note |\n|---|---|\n| Acme | Terms | [1](a.pdf) | |\n| Bond |";
+  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
+  const rows = page.getByRole("row").elements() as HTMLTableRowElement[];
+  expect(rows.map(({ cells }) => Array.from(cells, ({ textContent }) => textContent))).toEqual([
+    ["Site", "Note", ""],
+    ["Acme", "Terms", "1"],
+    ["Bond", "", ""],
+  ]);
+});

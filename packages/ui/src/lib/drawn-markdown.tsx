@@ -1,29 +1,41 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { remarkLinear } from "@kyr/node-kit/linear-markdown.ts";
-import type { Nodes } from "mdast";
+import type { Nodes, TableCell } from "mdast";
 import { Component, memo, type ReactNode } from "react";
 import Markdown, { type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { hasSameItems } from "./has-same-items.ts";
 import { remarkWrittenFigures } from "./written-figures.ts";
 
-const REMARK_PLUGINS = [remarkGfm, remarkLinear, () => refuseMissingCells, remarkWrittenFigures];
+const REMARK_PLUGINS = [remarkGfm, remarkLinear, () => fitColumns, remarkWrittenFigures];
 
 /** Far more than any real text has. */
 const MAX_MISSING_CELLS = 10_000;
 
-/** Short rows are drawn as wide as the head of their table, so a few lines could make millions of cells. */
-function refuseMissingCells(tree: Nodes): void {
-  if (missingCells(tree) > MAX_MISSING_CELLS) throw new Error("This table has too few cells.");
+/** Rows are drawn as wide as their table, so a few lines could make millions of cells. */
+function fitColumns(tree: Nodes): void {
+  if (addedCells(tree) > MAX_MISSING_CELLS) throw new Error("This table has too few cells.");
 }
 
-function missingCells(node: Nodes): number {
+/**
+ * Makes tables wide enough for the last words of each row, which would be left out beyond the head. Returns
+ * how many cells that adds to the shorter rows.
+ */
+function addedCells(node: Nodes): number {
   if (!("children" in node)) return 0;
-  if (node.type !== "table")
-    return node.children.reduce((sum, each) => sum + missingCells(each), 0);
-  const columns = node.children[0]!.children.length;
-  return node.children.reduce((sum, row) => sum + columns - row.children.length, 0);
+  if (node.type !== "table") return node.children.reduce((sum, each) => sum + addedCells(each), 0);
+  const columns = node.children.reduce(
+    (most, { children }) => Math.max(most, children.findLastIndex(isFilled) + 1),
+    node.children[0]!.children.length,
+  );
+  node.align = Array.from({ length: columns }, (_, column) => node.align?.[column] ?? null);
+  return node.children.reduce(
+    (sum, { children }) => sum + Math.max(0, columns - children.length),
+    0,
+  );
 }
+
+const isFilled = ({ children }: TableCell) => children.length > 0;
 
 /** Has the lists in which a text begins start with these numbers, the outermost first. */
 function numberLists(numbers: readonly number[]) {
