@@ -72,3 +72,8 @@ test("each of thousands of citations in one paragraph gets its own sentence", ()
   const claims = claimsOf(sentences.map((sentence) => `${sentence} [1]@.`).join(" "));
   expect(claims).toEqual(sentences.map((sentence) => `${sentence}.`));
 });
+
+test("a citation above a million characters of unfinished links gets its sentence", () => {
+  const markdown = `The notice period is thirty days [1](a.pdf). ${"[a](<".repeat(200_000)}`;
+  expect(claimAt(markdown, markdown.indexOf("[1]"))).toBe(NOTICE);
+});

@@ -10,7 +10,7 @@ const MIN_CLAIM_WORDS = 4;
 const BREAK = "\u2029";
 
 const SENTENCE_END = "[.!?。！？]";
-const DESTINATION = String.raw`\((?:<[^>]*>|(?:[^()\s]|\([^()]*\))*)\)`;
+const DESTINATION = String.raw`\((?:<[^<>]*>|(?:[^()\s]|\([^()]*\))*)\)`;
 const LINK = String.raw`\[([^\]]*)\]${DESTINATION}`;
 
 /**
