@@ -28,6 +28,8 @@ test.each([
   ["Latin-1 after a mark", [0xef, 0xbb, 0xbf, 0x61, 0xe9, 0x0d, 0x0a], "a\uFFFD\n"],
   ["a truncated sequence", [0x61, 0xe2, 0x82], "a\uFFFD"],
   ["an overlong slash", [0xc0, 0xaf], "\uFFFD\uFFFD"],
+  ["UTF-16", [0xff, 0xfe, 0xe4, 0, 0x0d, 0, 0x0a, 0, 0x62, 0], "ä\nb"],
+  ["big-endian UTF-16", [0xfe, 0xff, 0, 0xe4, 0, 0x0d, 0, 0x0a, 0, 0x62], "ä\nb"],
 ])("%s is refused for editing, but can be shown", (_, bytes, shown) => {
   expect(() => decodeSource(Uint8Array.from(bytes))).toThrow(NotUtf8Error);
   expect(decodeForDisplay(Uint8Array.from(bytes))).toBe(shown);

@@ -81,9 +81,16 @@ export function encodeSource(text: string, { bom, newline }: SourceEncoding): Ui
   return new TextEncoder().encode(bom ? `\uFEFF${lines}` : lines);
 }
 
-/** Decodes any bytes for showing them; each ill-formed sequence becomes U+FFFD. */
+/**
+ * Decodes any bytes for showing them; each ill-formed sequence becomes U+FFFD. UTF-16, which programs on Windows
+ * write, is told by its mark. As UTF-8 it would have more lines than the agent cites.
+ */
 export function decodeForDisplay(bytes: Uint8Array): string {
-  return withLineFeeds(new TextDecoder().decode(withoutBom(bytes)));
+  const [first, second] = bytes;
+  const isLittleEndian = first === 0xff && second === 0xfe;
+  const isBigEndian = first === 0xfe && second === 0xff;
+  const encoding = isLittleEndian ? "utf-16le" : isBigEndian ? "utf-16be" : "utf-8";
+  return withLineFeeds(new TextDecoder(encoding).decode(withoutBom(bytes)));
 }
 
 /** What the live operations of a text document read from its editor. */
