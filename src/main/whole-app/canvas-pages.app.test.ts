@@ -38,6 +38,13 @@ async function show(html: string) {
   return app.page.childFrames()[0]!;
 }
 
+/** Has the app fill in fields on the page that is shown. */
+const fill = (fields: unknown) =>
+  app.page.evaluate(
+    (fields) => frames[0]!.postMessage({ type: "canvas:fill", fields }, "*"),
+    fields,
+  );
+
 async function expectMessages(expected: object[]): Promise<void> {
   await eventually(async () => {
     const all = await messages();
@@ -154,6 +161,42 @@ test("a listener fills in each of the fields that have one name", async () => {
   ]);
 });
 
+test("a page that is loaded again stands as the person left it, whatever it does to some boxes for others", async () => {
+  const box = (name: string) => `<label><input type="checkbox">${name}</label>`;
+  const html = `${box("None")}${box("Tea")}<p>${box("Rent")}${box("Heating")}${box("All")}</p>
+    <label><input type="radio" onclick="picked = 'big'">Big</label><input type="text"><script>
+    let picked;
+    const [none, tea, rent, heating, all] = document.querySelectorAll("input");
+    none.onchange = () => { if (none.checked) tea.checked = false; };
+    tea.onchange = () => { if (tea.checked) none.checked = false; };
+    all.onchange = () => { rent.checked = heating.checked = all.checked; };
+    rent.onchange = heating.onchange = () => { all.checked = rent.checked && heating.checked; };
+  </script>`;
+  const reported = async () =>
+    (await messages()).flatMap((message) => ("fields" in message ? [message.fields] : [])).at(-1);
+  let frame = await show(html);
+  const state = async () => [
+    await frame
+      .locator("input")
+      .evaluateAll((all) => all.map((each) => "checked" in each && each.checked)),
+    await frame.evaluate("picked"),
+  ];
+  await fill({});
+  await expect.poll(reported).toEqual({});
+  for (const name of ["Big", "All", "Heating", "Tea", "None"]) await frame.getByText(name).click();
+  const left = [[true, false, true, false, false, true, false], "big"];
+  expect(await state()).toEqual(left);
+  for (const last of [{ '["","","on"] 0': "true" }, { '["",""] 0': "Soon" }]) {
+    await expect.poll(reported).toMatchObject(last);
+    const fields = await reported();
+    frame = await show(html);
+    await fill(fields);
+    await expect.poll(state).toEqual(left);
+    await frame.locator("[type=text]").click();
+    await app.window.keyboard.type("Soon");
+  }
+});
+
 test("an answer that comes back joins what has been typed since, also when the page redraws its field", async () => {
   const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run"></form><script>
     const [form] = document.forms;
@@ -167,11 +210,7 @@ test("an answer that comes back joins what has been typed since, also when the p
     form.onsubmit = () => draw("");
     draw("");
   </script>`);
-  const reply = (text: string) =>
-    app.page.evaluate(
-      (fields) => frames[0]!.postMessage({ type: "canvas:fill", fields }, "*"),
-      fieldsWith(text),
-    );
+  const reply = (text: string) => fill(fieldsWith(text));
   const fieldsWith = (text: string) => ({ '["ask","topic"] 0': text });
   const topic = frame.locator("[name=topic]");
   const type = async (text: string) => {
@@ -188,6 +227,22 @@ test("an answer that comes back joins what has been typed since, also when the p
   await expect.poll(() => topic.inputValue()).toBe("Rent Heating");
 });
 
+test("words that come back take the place of what the page has made of them", async () => {
+  const frame = await show(`<form data-kyr-send="write" data-kyr-mode="run"
+    onsubmit="this.to.value = this.to.value.toLowerCase(); this.tea.checked = this.milk.checked = false">
+    <input type="checkbox" name="tea"><input type="checkbox" name="milk"><input name="to"></form>`);
+  const to = frame.locator("[name=to]");
+  for (const name of ["tea", "milk"]) await frame.locator(`[name=${name}]`).click();
+  await to.click();
+  await app.window.keyboard.type("Anna");
+  await app.window.keyboard.press("Enter");
+  await expect.poll(() => to.inputValue()).toBe("anna");
+  const ticked = { '["write","tea","on"] 0': "true", '["write","milk","on"] 0': "true" };
+  await fill({ ...ticked, '["write","to"] 0': "Anna" });
+  await expect.poll(() => to.inputValue()).toBe("Anna");
+  expect(await frame.locator(":checked").count()).toBe(2);
+});
+
 test("words that come back stay in a form that its page sends and empties by itself", async () => {
   const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run" onsubmit="this.reset()"
       onchange="this.requestSubmit()"><input name="topic"></form>
@@ -199,10 +254,7 @@ test("words that come back stay in a form that its page sends and empties by its
     };
   </script>`);
   const fields = { '["ask","topic"] 0': "Rent" };
-  await app.page.evaluate(
-    (fields) => frames[0]!.postMessage({ type: "canvas:fill", fields }, "*"),
-    fields,
-  );
+  await fill(fields);
   await expect.poll(messages).toContainEqual(expect.objectContaining({ fields }));
   expect(await frame.locator("[name=topic]").inputValue()).toBe("Rent");
 

@@ -203,7 +203,7 @@ test("what is filled in on an agent's page stays until the agent has it", async 
     });
   await expect
     .poll(kept)
-    .toEqual([expect.stringMatching(/^[^S]*"Soup",[^S]*"No salt",[^S]*"7",[^S]*$/)]);
+    .toEqual([expect.stringMatching(/^[^S]*"Soup",[^S]*"7",[^S]*"No salt",[^S]*$/)]);
   // The other order was not sent, and stays the second one.
   await tab("notes.md").click();
   await tab("form.html").click();

@@ -12,12 +12,13 @@ export function createTypedFields(
   { withoutSending }: Pick<ReturnType<typeof createSubmissions>, "withoutSending">,
 ) {
   const { parent, queueMicrotask, Event: PageEvent, Map: FieldMap } = globalThis;
-  const { parse, stringify } = JSON;
+  const { stringify } = JSON;
   const { entries, fromEntries } = Object;
 
   /**
-   * What stands in the controls that the person has used, until the agent has got it. It stays when the page
-   * takes a control away, as that of an earlier step. The page's scripts fill in the others when it is loaded.
+   * What stands in the controls that the person has used, the last one last, until the agent has got it. It
+   * stays when the page takes a control away, as that of an earlier step. The page's scripts fill in the others
+   * when it is loaded.
    */
   const typed = new FieldMap<string, string>();
   /** What is to be filled in again, and has no control yet: scripts may still make it. */
@@ -53,42 +54,42 @@ export function createTypedFields(
     return isSwitch(control) ? `${control.checked}` : control.value;
   }
 
-  function fill(key: string, control: Control, value: string): void {
+  function fill(control: Control, value: string, since: string | undefined): void {
     const present = textOf(control);
-    const isPagesOwn = "defaultValue" in control && present === control.defaultValue;
-    const isFilledIn = present !== "" && (present === typed.get(key) || !isPagesOwn);
+    if (present === value) return;
     // The person has begun anew while the page was loading, or while this was being sent.
-    if (/^text/.test(control.type) && typed.has(key) && isFilledIn) {
-      if (!present.includes(value.trim())) control.value = `${value} ${present}`;
-    } else if (present !== "" && present === typed.get(key)) {
-      return;
+    const isBegunAnew = present !== "" && since !== undefined && since !== value;
+    if (isBegunAnew) {
+      if (!/^text/.test(control.type) || present.includes(value.trim())) return;
+      control.value = `${value} ${present}`;
     } else if ("options" in control) {
-      const chosen: boolean[] = parse(value);
+      const chosen = value.slice(1, -1).split(",");
       for (const [index, option] of [...control.options].entries()) {
-        option.selected = chosen[index] === true;
+        option.selected = chosen[index] === "true";
       }
     } else if (isSwitch(control)) control.checked = value === "true";
     else control.value = value;
+    // These aren't trusted, so they don't count as the person's.
+    for (const type of isSwitch(control) ? ["click", "input", "change"] : ["input", "change"]) {
+      control.dispatchEvent(new PageEvent(type, { bubbles: true }));
+    }
   }
 
-  /** One after the other, because the page may change a control for what stands in another. */
+  /**
+   * One after the other, as the person has used them, because the page may change a control for what stands in
+   * another.
+   */
   function restore(): void {
     if (awaited.size === 0) return;
-    for (const [key, control] of controls()) {
-      const value = awaited.get(key);
-      if (value === undefined) continue;
+    const present = controls();
+    for (const [key, value] of awaited) {
+      const control = present.get(key);
+      if (!control) continue;
       // The page has just replaced its controls, and calls this again for them.
       if (!control.isConnected) return;
-      const before = textOf(control);
-      fill(key, control, value);
       awaited.delete(key);
+      withoutSending(() => fill(control, value, typed.get(key)));
       typed.set(key, textOf(control));
-      if (typed.get(key) === before) continue;
-      withoutSending(() => {
-        for (const type of ["input", "change"]) {
-          control.dispatchEvent(new PageEvent(type, { bubbles: true }));
-        }
-      });
     }
   }
 
@@ -99,10 +100,19 @@ export function createTypedFields(
       // While others of its name are there, the page has only made their list shorter.
       if (!present.has(key) && present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
     }
+    const used = [...present].find(([, control]) => control === changed);
+    // The page may tick or clear the others for one.
+    const takesSwitches = isRestored && used && isSwitch(used[1]);
     for (const [key, control] of present) {
-      if (control === changed || typed.has(key)) typed.set(key, textOf(control));
+      if (typed.has(key) || (takesSwitches && isSwitch(control))) typed.set(key, textOf(control));
     }
-    if (isRestored) post({ type: "canvas:fields", fields: fromEntries([...awaited, ...typed]) });
+    if (used) {
+      const [key, control] = used;
+      // Moves to the end.
+      typed.delete(key);
+      typed.set(key, textOf(control));
+    }
+    if (isRestored) post({ type: "canvas:fields", fields: fromEntries([...typed, ...awaited]) });
   }
 
   return {
