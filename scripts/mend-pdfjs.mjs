@@ -279,6 +279,12 @@ const VIEWER_FAULTS = [
     fault: /(#destroyFirstView\(\) \{\s*const firstView = )this\.#buf\.keys\(\)\.next\(\)\.value;/,
     mended: "$1this.#buf.values().find(({ div }) => !div.contains(document.activeElement));",
   },
+  // Where a page in view has annotations, pdf.js puts off a picked tool until the page has been drawn
+  // anew. On a large plan that takes seconds, and whatever somebody typed or drew by then would be lost.
+  {
+    fault: /if \(isEditing && idsToRefresh\) \{.*?return;\s*\}(?=\s*\}\s*updater\(\);)/s,
+    mended: "",
+  },
   // A document can be closed while its pages are being opened, and then there is no page to fill.
   {
     fault: /(const promise = pdfDocument\.getPage\(pageNum\)[^;]*;\s*if \()(!pageView\.pdfPage)/,

@@ -394,6 +394,33 @@ test("the person can type at once, however much scripts do with the document", a
   expect(first).toBe("typing");
 });
 
+test("a picked tool doesn't wait until a page with annotations has been drawn anew", async () => {
+  const prepared = unopened(await leasePdf());
+  const [match] = await prepared.findText("deposit is paid", 0);
+  await prepared.addAnnotations([{ type: "highlight", ...match! }]);
+  const viewer = await view(prepared.export());
+  const drawing = viewer.frame.locator('.page.loadingIcon[data-page-number="1"]');
+  // pdf.js draws in animation frames.
+  const goOn = await viewer.frame.locator("body").evaluateHandle(() => {
+    const { requestAnimationFrame } = window;
+    const held: FrameRequestCallback[] = [];
+    window.requestAnimationFrame = (callback) => held.push(callback);
+    return () => {
+      window.requestAnimationFrame = requestAnimationFrame;
+      for (const callback of held) requestAnimationFrame(callback);
+    };
+  });
+  await viewer.pickTool("Add text", "freetextEditing");
+  await drawing.waitFor();
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  await viewer.page.keyboard.type("Paid ");
+  await goOn.evaluate((run) => run());
+  await drawing.waitFor({ state: "detached" });
+  await viewer.page.keyboard.type("in May");
+  const saved = await (await viewer.save()).listAnnotations();
+  expect(saved).toMatchObject([{ type: "highlight" }, { text: "Paid in May" }]);
+});
+
 test("a change that is being drawn follows the zoom, and is gone before the next key does anything", async () => {
   const viewer = await view(await leasePdf());
   const changing = viewer.run(async ({ instance }) => {
