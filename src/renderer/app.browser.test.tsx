@@ -114,6 +114,20 @@ test("a job is not left while the person keeps the unsaved edits of its document
   await show("b");
 });
 
+test("a person who returns to a job while its document is being saved stays there", async () => {
+  const saving = Promise.withResolvers<{ status: "settled" }>();
+  const desktop = await openWindow([job("a"), job("b")], { settleEdits: () => saving.promise });
+  await show("a");
+  openPdf(desktop);
+  selectAgent("b");
+  selectAgent("a");
+  saving.resolve({ status: "settled" });
+  await expect.poll(() => desktop.settleEdits.mock.settledResults).toHaveLength(1);
+  expect(desktop.setSelectedAgent).toHaveBeenLastCalledWith("a");
+
+  await show("b");
+});
+
 test("notices of the start and of the main process become toasts", async () => {
   stopTimers();
   const desktop = await openWindow([], {

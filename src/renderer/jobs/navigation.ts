@@ -15,6 +15,9 @@ import { selectedAgentId } from "../shared/selection.ts";
 
 // The one place that switches the main area between a job, the new-task screen and the settings.
 
+/** Counts the person's choices of a screen. One that waits for a save gives way to a later one. */
+let latestChoice = 0;
+
 interface SelectOptions {
   /** The job was just created, imported or resumed, so it needs no resume. */
   alreadyLive?: boolean;
@@ -23,13 +26,16 @@ interface SelectOptions {
 /** Shows a job, once what is on screen may be left. A job whose folder is gone can't be shown. */
 export function selectAgent(agentId: string, options: SelectOptions = {}): void {
   if (findAgent(agentId)?.status === "disappeared") return;
-  if (agentId === selectedAgentId.get()) showAgent(agentId, options);
-  else void withDirtyCheckThen(() => showAgent(agentId, options));
+  const show = () => showAgent(agentId, options);
+  if (agentId === selectedAgentId.get()) {
+    latestChoice++;
+    show();
+  } else goTo(show);
 }
 
 /** Shows a fresh new-task screen, which starts with the given document if there is one. */
 export function openNewDesk(file?: string): void {
-  void withDirtyCheckThen(() => {
+  goTo(() => {
     selectedAgentId.set(undefined);
     initialDocument.set(file);
     composerGeneration.update((generation) => generation + 1);
@@ -45,7 +51,7 @@ export function startNewJob(): void {
 
 /** Leaves the selected job and shows the settings. */
 export function openSettings(section: SettingsSectionId = "mcp-servers"): void {
-  void withDirtyCheckThen(() => {
+  goTo(() => {
     settingsInitialSection.set(section);
     settingsRequestId.update((id) => id + 1);
     selectedAgentId.set(undefined);
@@ -69,6 +75,14 @@ export function closeSettings(): void {
 /** Takes a job that is being deleted off the screen, without asking about unsaved edits. */
 export function deselectAgent(agentId: string): void {
   if (selectedAgentId.get() === agentId) selectedAgentId.set(undefined);
+}
+
+/** Shows another screen once this one may be left, unless the person has chosen again by then. */
+function goTo(show: () => void): void {
+  const choice = ++latestChoice;
+  void withDirtyCheckThen(() => {
+    if (choice === latestChoice) show();
+  });
 }
 
 function showAgent(agentId: string, { alreadyLive }: SelectOptions): void {
