@@ -357,6 +357,15 @@ test.each<[how: string, end: (response: ServerResponse, stop: AbortController) =
     "loses its connection",
     (response) => asStream(response).write('data: {"json', () => response.socket!.end()),
   ],
+  [
+    "can't be continued as the server said",
+    (response) =>
+      response.req.method === "GET"
+        ? response.writeHead(404).end()
+        : asStream(response).end("retry: 0\nid: 1\ndata:\n\n"),
+  ],
+  ["gets no answer", (response) => response.socket!.destroy()],
+  ["takes too long for a gateway", (response) => response.writeHead(504).end()],
   ["is stopped", (_, stop) => stop.abort()],
 ])("the agent is told at once that a call may have taken effect that %s", async (_, end) => {
   const stop = new AbortController();

@@ -64,10 +64,10 @@ const MAX_TOOL_PAGES = 50;
 const MAX_ANSWER_BYTES = 8_000_000;
 /** Limits what the tools of one server take of the model's context, in characters. */
 const MAX_TOOLS_LENGTH = 300_000;
-/** The MCP library's code for requests whose connection was closed. */
-const CONNECTION_CLOSED = -32000;
-const UNANSWERED =
-  "The call ended without an answer. It may have taken effect: look before you make it again.";
+/** The MCP library's codes for requests whose connection was closed, and for those that it gave up. */
+const [CONNECTION_CLOSED, GIVEN_UP] = [-32000, -32001];
+/** The codes of errors that leave open whether the server has carried out a call. */
+const OPEN_ENDS: unknown[] = [CONNECTION_CLOSED, GIVEN_UP, "ECONNRESET", 502, 504];
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
@@ -152,6 +152,10 @@ export class McpServers {
       },
       redirectPolicy: "follow",
     });
+    client.onerror = ({ message }) => {
+      // The library gives up an answer that broke off, but lets its call wait until the time limit.
+      if (message.startsWith("Maximum reconnection attempts")) void client.close();
+    };
     const connection: Connection = { server, client, transport, tools: [] };
     const onTooLong = () => {
       connection.hasSentTooMuch = true;
@@ -212,9 +216,8 @@ export class McpServers {
           call: { id, signal },
         });
         beginChange();
-        return resultContent(
-          await this.#call(serverName, { name: tool.name, arguments: forServer(args) }, signal),
-        );
+        const request = { name: tool.name, arguments: forServer(args) };
+        return resultContent(await this.#call(serverName, request, signal).catch(withWarning));
       },
     });
   }
@@ -235,7 +238,7 @@ export class McpServers {
     try {
       return await send(connection);
     } catch (error) {
-      if (signal.aborted) throw new Error(UNANSWERED, { cause: error });
+      if (signal.aborted) throw error;
       if (connection.hasSentTooMuch) {
         connection.successor ??= this.#reconnect(serverName, connection);
         await connection.successor;
@@ -265,6 +268,15 @@ async function endSession({ client, transport }: Pick<Connection, "client" | "tr
   await client.close();
 }
 
+/** Throws the error of a call, with a warning where the call may have been carried out. */
+function withWarning(error: unknown): never {
+  if (!OPEN_ENDS.includes((error as { code?: unknown }).code)) throw error;
+  throw new Error(
+    `The call may have taken effect: look before you make it again. It ended with “${describeError(error)}”.`,
+    { cause: error },
+  );
+}
+
 /**
  * Puts an error at the end of a streamed answer. After a result, the MCP library ignores it. Without one, the
  * library would wait until the call's time limit.
@@ -272,7 +284,7 @@ async function endSession({ client, transport }: Pick<Connection, "client" | "tr
 function withEnd(answer: Response, id: unknown): Response {
   const isStream = answer.headers.get("content-type")?.startsWith("text/event-stream");
   if (!isStream || !answer.body) return answer;
-  const error = { code: CONNECTION_CLOSED, message: UNANSWERED };
+  const error = { code: CONNECTION_CLOSED, message: "The answer broke off" };
   const end = `\n\ndata: ${JSON.stringify({ jsonrpc: "2.0", id, error })}\n\n`;
   const content = Readable.from(endedBy(Buffer.from(end), answer.body), { objectMode: false });
   return new Response(Readable.toWeb(content) as ReadableStream<Uint8Array>, answer);
