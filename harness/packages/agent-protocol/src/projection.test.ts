@@ -150,6 +150,15 @@ test("tool calls show their results, then their output so far, then that they di
   ]);
 });
 
+test("a call that was stopped as it was written doesn't run again in the next turn", () => {
+  const entries = [reply([call("1")], { stopReason: "aborted" }), user("Go on")];
+  expect(chat(conversation(entries, { run: 1 }))[0]).toEqual([
+    "assistant:0",
+    "error:The tool call did not complete.",
+    "stopped",
+  ]);
+});
+
 test("each call shows its own result, also where a server gives several the same id", () => {
   const entries = [reply([call(""), call("")]), result("", "one"), result("", "two", true)];
   expect(chat(conversation(entries))).toEqual([["assistant:0", "ok:one", "error:two"]]);

@@ -146,7 +146,10 @@ class Transcript {
     if (stopReason === "length") {
       reply.parts.push({ kind: "error", message: OUTPUT_LIMIT_REACHED_MESSAGE });
     }
-    if (stopReason === "aborted") reply.parts.push({ kind: "stopped" });
+    if (stopReason === "aborted") {
+      failCalls(reply);
+      reply.parts.push({ kind: "stopped" });
+    }
     this.messages.push(reply);
     this.lastReply = message;
   }
@@ -401,12 +404,12 @@ function streamingReply(settled: SettledChat, live: JsonObject): ProjectedMessag
   const message = isJsonObject(live.generation) ? live.generation.message : undefined;
   if (!isJsonObject(message)) return undefined;
   const reply = replyMessage({ role: "assistant", ...message }, settled.transcript.replies, true);
-  if (!isRunning(live)) {
-    for (const part of reply.parts) {
-      if (part.kind === "tool-call") Object.assign(part, UNFINISHED_CALL);
-    }
-  }
+  if (!isRunning(live)) failCalls(reply);
   return reply;
+}
+
+function failCalls({ parts }: ProjectedMessage) {
+  for (const part of parts) if (part.kind === "tool-call") Object.assign(part, UNFINISHED_CALL);
 }
 
 /** What the running tools have printed so far, by the ids of their calls. */
