@@ -36,11 +36,11 @@ export function mcpFetch(access: McpAccess): FetchLike {
     return followRedirectsGuarded(String(url), { ...init, headers }, { validate });
   };
   return async (url, init) => {
-    if (access.public) return send(url, init);
-    const { access_token: token } = storedSignIn(access).tokens;
+    const token = access.public ? undefined : storedSignIn(access).tokens.access_token;
     const response = await send(url, init, token);
     if (response.status !== 401) return response;
     await response.body?.cancel();
+    if (token === undefined) throw signInNeeded(access);
     const retried = await send(url, init, await renewToken(access, token));
     if (retried.status === 401) throw signInNeeded(access);
     return retried;

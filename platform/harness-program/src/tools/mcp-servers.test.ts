@@ -140,6 +140,16 @@ test("a stored sign-in is used and renewed; without one the server is left out",
   expect(skipped).toHaveLength(2);
 });
 
+test("a public server that begins to ask for a sign-in is left out for that reason", async () => {
+  const notes = await startMcpServer({ tools: TOOLS });
+  const { mcp, use, skipped } = setUp({ notes });
+  await use("mcp__notes__echo", { text: "hi" });
+  notes.settings.needsSignIn = true;
+  await expect(use("mcp__notes__echo", { text: "hi" })).rejects.toThrow("notes needs a sign-in");
+  expect(await mcp.tools()).toEqual([]);
+  expect(skipped).toEqual([["sign-in", ["notes"]]]);
+});
+
 test("a server that can't be reached is left out and named", async () => {
   const server = await startMcpServer({ tools: TOOLS });
   const away = { ...server, url: "https://away.example/mcp", origin: "http://127.0.0.1:1" };
