@@ -9,6 +9,8 @@ const MAX_PARTS = 50;
 /** What an MCP server's tool gives. Its parts are checked one by one, because there may be millions. */
 export const resultSchema = z.looseObject({
   content: z.custom<unknown[]>(Array.isArray).default([]),
+  /** The same as data. Some servers give nothing else. */
+  structuredContent: z.unknown().optional(),
   isError: z.boolean().optional(),
 });
 export type CallResult = z.infer<typeof resultSchema>;
@@ -22,8 +24,11 @@ const partSchema = z.discriminatedUnion("type", [
 ]);
 
 /** As much of a result as the model can take. Throws what the server reports as an error. */
-export function resultContent({ content, isError }: CallResult): ResultPart[] {
-  const parts = fittingParts(content);
+export function resultContent({ content, structuredContent, isError }: CallResult): ResultPart[] {
+  const hasOnlyData = content.length === 0 && structuredContent;
+  const parts = fittingParts(
+    hasOnlyData ? [{ type: "text", text: JSON.stringify(structuredContent) }] : content,
+  );
   if (isError) throw new Error(parts.map(textOf).join("\n"));
   return parts;
 }

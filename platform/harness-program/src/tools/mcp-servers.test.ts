@@ -105,6 +105,14 @@ test("the tools of all servers are there, and go with them", async () => {
   expect(await names()).toEqual(["mcp__two__echo"]);
 });
 
+test("a result that a server gives only as data reaches the agent", async () => {
+  const call = () => ({ content: [], structuredContent: { rent: 900 } });
+  const { use } = setUp({
+    notes: await startMcpServer({ tools: [{ name: "get", inputSchema, call }] }),
+  });
+  expect(await use("mcp__notes__get", {})).toEqual([{ type: "text", text: '{"rent":900}' }]);
+});
+
 test("a stored sign-in is used and renewed; without one the server is left out", async () => {
   const notes = await startMcpServer({ needsSignIn: true, tools: TOOLS });
   const { mcp, use, skipped, dir } = setUp({ notes }, false);
