@@ -24,6 +24,7 @@ const MAX_NAME_LENGTH = 64;
 const USABLE_ID = /^[\w-]{1,40}(\|[\w-]{1,64})?$/;
 
 const INTERRUPTED = "This call was interrupted. It has no result, but may have taken effect.";
+const NO_TEXT = "(The call gave no text.)";
 const CUT =
   "[Cut off here: this was more than you can read at once. Read fewer documents, or smaller parts, at a time.]";
 const LEFT_OUT =
@@ -171,20 +172,21 @@ function wellFormed(args: unknown): Record<string, never> {
   );
 }
 
-/** A result for each call, cut so that all of them fit into the room together. */
+/** A result for each call, without empty texts, cut so that all of them fit into the room together. */
 function fittingResults({ message, calls, results }: Reply, room: number): ToolResultMessage[] {
   const { timestamp } = message;
-  const given = calls.map(
-    ({ id, name }, index): ToolResultMessage =>
-      results[index] ?? {
-        role: "toolResult",
-        toolCallId: id,
-        toolName: name,
-        content: [{ type: "text", text: INTERRUPTED }],
-        isError: true,
-        timestamp,
-      },
-  );
+  const given = calls.map(({ id, name }, index): ToolResultMessage => {
+    const result = results[index] ?? {
+      role: "toolResult",
+      toolCallId: id,
+      toolName: name,
+      content: [{ type: "text", text: INTERRUPTED }],
+      isError: true,
+      timestamp,
+    };
+    const content = result.content.filter((block) => block.type !== "text" || block.text.trim());
+    return { ...result, content: content.length > 0 ? content : [{ type: "text", text: NO_TEXT }] };
+  });
   const texts = given.flatMap(({ content }) =>
     content.flatMap((block) => (block.type === "text" ? block.text : [])),
   );

@@ -114,11 +114,14 @@ function messagesFault(request: MessagesRequest): string | undefined {
   if (duplicate(ids)) return `messages: \`tool_use\` ids must be unique: ${duplicate(ids)}`;
   const badId = ids.find((id) => !/^[a-zA-Z0-9_-]+$/.test(id));
   if (badId !== undefined) return `tool_use.id: String should match pattern: ${badId}`;
-  const pictures = turns.flatMap(({ content }) =>
+  const blocks = turns.flatMap(({ content }) =>
     content.flatMap((block) => [block, ...(Array.isArray(block.content) ? block.content : [])]),
   );
+  if (blocks.some(({ type, text }) => type === "text" && !text?.trim())) {
+    return "messages: text content blocks must contain non-whitespace text";
+  }
   const pictureProblem = pictureFault(
-    pictures.flatMap(({ source }) =>
+    blocks.flatMap(({ source }) =>
       source ? [{ type: source.media_type, data: source.data }] : [],
     ),
     { most: 100, formats: ["png", "jpeg", "webp", "gif"] },
@@ -126,8 +129,6 @@ function messagesFault(request: MessagesRequest): string | undefined {
   return (
     pictureProblem ??
     firstFault([...turns.entries()], ([index, { role, content }]) => {
-      const blank = content.find(({ type, text }) => type === "text" && !text?.trim());
-      if (blank) return "messages: text content blocks must contain non-whitespace text";
       if (role === "assistant") return replyFault(content, request, index === turns.length - 2);
       const before = turns[index - 1]?.content ?? [];
       const calls = before.flatMap(({ type, id }) => (type === "tool_use" ? id! : []));
@@ -141,6 +142,8 @@ function messagesFault(request: MessagesRequest): string | undefined {
       if (content.slice(0, given.length).some(({ type }) => type !== "tool_result")) {
         return "tool_result blocks must come first";
       }
+      const isSilent = results.some(({ is_error, content: parts }) => is_error && !parts?.length);
+      if (isSilent) return "tool_result: content cannot be empty if `is_error` is true";
       const picture = results.find(
         ({ is_error, content: parts }) =>
           is_error && Array.isArray(parts) && parts.some(({ type }) => type !== "text"),

@@ -43,6 +43,7 @@ function randomFrom(seed: number) {
 }
 type Random = ReturnType<typeof randomFrom>;
 
+let waits = 0;
 const TOOLS: Tool[] = [
   defineTool({
     name: "read",
@@ -54,15 +55,16 @@ const TOOLS: Tool[] = [
     name: "look",
     description: "Looks at a picture.",
     parameters: obj({}),
-    // Earlier versions let pictures in that are too large.
-    run: async () => [pictureHead(1000), pictureHead(9000)],
+    // Earlier versions let pictures in that are too large. Some servers put an empty text beside them.
+    run: async () => [{ type: "text", text: "" }, pictureHead(1000), pictureHead(9000)],
   }),
   defineTool({
     name: "wait",
-    description: "Waits a little.",
+    description: "Waits a little, and fails every other time without saying why.",
     parameters: obj({}),
     run: async () => {
       await sleep(5);
+      if (++waits % 2 === 0) throw new Error("");
       return "";
     },
   }),
