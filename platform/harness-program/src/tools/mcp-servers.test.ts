@@ -373,7 +373,7 @@ test.each<[how: string, end: (response: ServerResponse, stop: AbortController) =
   ["ends without a result", (response) => asStream(response).end(": at work\n\n")],
   [
     "loses its connection",
-    (response) => asStream(response).write('data: {"json', () => response.socket!.end()),
+    (response) => asStream(response).write('id: 1\ndata: {"json', () => response.socket!.end()),
   ],
   [
     "can't be continued as the server said",

@@ -292,11 +292,15 @@ function withEnd(answer: Response, id: unknown): Response {
 
 async function* endedBy(end: Uint8Array, stream: AsyncIterable<Uint8Array>) {
   const lines = new LineSplitter();
-  // The library then asks for the rest by itself.
+  let hasId = false;
+  // After a whole event with an id, the library asks for the rest by itself.
   let canResume = false;
   try {
     for await (const bytes of stream) {
-      canResume ||= lines.push(bytes).some((line) => /^id:\s*\S/.test(line));
+      for (const line of lines.push(bytes)) {
+        hasId ||= /^id:\s*\S/.test(line);
+        canResume ||= hasId && line === "";
+      }
       yield bytes;
     }
   } catch (error) {
