@@ -10,6 +10,7 @@ const LEASE = [
   "家賃は月額85000円で、APIキーは別です。",
   "ผู้เช่าต้องชำระค่าเช่าทุกเดือน",
   "갑은 매월 첫째 날에 임대료를 받는다.",
+  "Die Kündi\u00adgung bedarf der Schriftform.",
 ];
 const NOTES = ["Ask about termination: how much notice?", "Buy milk."];
 
@@ -25,6 +26,7 @@ test.each([
   ["ชำระ", [0, 6]],
   ["임대료", [0, 7]],
   ["갑", [0, 7]],
+  ["Kündigung", [0, 8]],
   ["milk?", [1, 1]],
   ["when is rent due each month", [0, 0]],
 ])("%s", (query, [document, passage]) => {

@@ -106,7 +106,9 @@ export function wordsOf(text: string): string[] {
 }
 
 function plainWordsOf(text: string): string[] {
-  const plain = text.normalize("NFKD").replace(/\p{M}/gu, "").normalize("NFC").toLowerCase();
+  // Without accents and soft hyphens.
+  const letters = text.normalize("NFKD").replace(/[\p{M}\u00ad]/gu, "");
+  const plain = letters.normalize("NFC").toLowerCase();
   return (plain.match(WORD) ?? []).flatMap((word) => (UNSPACED.test(word) ? pairsOf(word) : word));
 }
 

@@ -292,6 +292,7 @@ test.each([
   ["kündigung", "Die Kündigung".normalize("NFD")],
   ["kündigung", "Die Kündi\u00adgung"],
   ["[’\u2010-\u2015]", "2020–2024"],
+  ["\\d{4}-\\d{4}", "2020–2024"],
 ])("grep for %s finds “%s”", async (pattern, text) => {
   expect(await toolsOn({ "a.md": text }).use("grep", { pattern })).toMatch(/^1 passage/);
 });

@@ -48,7 +48,7 @@ function asTyped(text: string): string {
     .normalize()
     .replace(/[‘’]/g, "'")
     .replace(/[“”„]/g, '"')
-    .replace(/[\u2010\u2011]/g, "-")
+    .replace(/[\u2010-\u2015]/g, "-")
     .replaceAll("\u00ad", "");
 }
 
