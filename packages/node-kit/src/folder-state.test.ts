@@ -31,6 +31,22 @@ test("a folder that answers while this process is busy isn't silent", async () =
   expect(await state).toBe("folder");
 });
 
+test("many paths at once get more time than one", async () => {
+  const folder = temporaryFolder();
+  await folderState(folder);
+  signalFolderHelper("SIGSTOP");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const states = Array.from({ length: 1000 }, (_, index) =>
+    folderState(join(folder, `${index}`), 100),
+  );
+  await vi.advanceTimersByTimeAsync(1000);
+  signalFolderHelper("SIGCONT");
+  expect(new Set(await Promise.all(states))).toEqual(new Set(["other"]));
+});
+
 test("links are followed as the system does", async () => {
   const folder = temporaryFolder();
   mkdirSync(join(folder, "a/b"), { recursive: true });

@@ -18,6 +18,9 @@ export type FolderState = "folder" | "other" | "silent";
 /** How long a folder may take to answer. A disk that has to spin up again needs most of it. */
 const PATIENCE_MS = 10_000;
 
+/** How much longer it may take for each path that is asked about at the same time. */
+const PATIENCE_PER_LOOK_MS = 1;
+
 /**
  * How long any call waits when the time is over. A folder that was silent may answer again, and an
  * answer may have come while this process was too busy to take it.
@@ -40,7 +43,7 @@ const looks = new Map<string, Look>();
 export async function folderState(path: string, patienceMs = PATIENCE_MS): Promise<FolderState> {
   const folder = resolve(path);
   const { askedAt, isFolder } = looks.get(folder) ?? look(folder);
-  const end = (await askedAt) + patienceMs;
+  const end = (await askedAt) + patienceMs + looks.size * PATIENCE_PER_LOOK_MS;
   let answer = await valueWithin(isFolder, Math.max(0, end - performance.now()));
   if (answer === TIMED_OUT) answer = await valueWithin(isFolder, LAST_WAIT_MS);
   if (answer === TIMED_OUT) return "silent";
