@@ -13,6 +13,11 @@ test.each([
     drawnFromTheLeft("ם", "ו", "י ", "90 ", "ך", "ו", "ת"),
     "תוך 90 יום",
   ],
+  [
+    "brackets and a full stop",
+    drawnFromTheLeft(".90 ", "תוך ", "(", "B[1]", ") ", "סעיף"),
+    "סעיף (B[1]) תוך 90.",
+  ],
   ["with a number", drawnFromTheLeft(..."םוי 90 ךות"), "תוך 90 יום"],
   [
     "within other text",

@@ -14,7 +14,7 @@ const LETTER_SHAPES = /[\uFB1D-\uFDFF\uFE70-\uFEFC]+/gu;
  * starting with the last letter; such text is reversed.
  */
 export function textInReadingOrder(runs: readonly Run[]): string {
-  const ordered = isDrawnBackwards(runs) ? turnedRound(runs.flatMap(spaceApart)) : runs;
+  const ordered = isDrawnBackwards(runs) ? turnedRound(runs.flatMap(partsOf)) : runs;
   return ordered
     .map(({ text }) => text)
     .join("")
@@ -27,15 +27,24 @@ function isDrawnBackwards(runs: readonly Run[]): boolean {
   return steps.reduce((sum, step) => sum + step, 0) > 0;
 }
 
-/** The run and the space after it, which stays between the same words when their order changes. */
-function spaceApart({ text, x }: Run): Run[] {
-  return text.split(/(?= $)/).map((part) => ({ text: part, x }));
+/** The run without the space after it, and without a full stop that stands to the left of its number. */
+function partsOf({ text, x }: Run): Run[] {
+  return text.split(/(?= $)|(?<=^[.,:;!?])(?=\d)/).map((part) => ({ text: part, x }));
 }
 
 function turnedRound(runs: readonly Run[]): Run[] {
   return isMostlyRightToLeft(runs)
-    ? withReversed(runs.toReversed(), isLeftToRight)
+    ? withReversed(reversed(runs), isLeftToRight)
     : withReversed(runs, isRightToLeft);
+}
+
+const OTHER_SIDE: Record<string, string> = { "(": ")", ")": "(", "[": "]", "]": "[" };
+
+/** Brackets come as they look on the page, so they change sides. */
+function reversed(runs: readonly Run[]): Run[] {
+  return runs
+    .toReversed()
+    .map(({ text, x }) => ({ text: text.replace(/[()[\]]/g, (side) => OTHER_SIDE[side]!), x }));
 }
 
 /** Reverses each sequence of such runs, with the spaces and punctuation between them. */
@@ -43,7 +52,7 @@ function withReversed(runs: readonly Run[], isPart: (run: Run) => boolean): Run[
   const result = [...runs];
   let start = 0;
   let end = 0;
-  const turnRound = () => result.splice(start, end - start, ...result.slice(start, end).reverse());
+  const turnRound = () => result.splice(start, end - start, ...reversed(result.slice(start, end)));
   for (const [index, run] of runs.entries()) {
     if (isPart(run)) {
       if (start === end) start = index;
