@@ -11,6 +11,7 @@ const LEASE = [
   "ผู้เช่าต้องชำระค่าเช่าทุกเดือน",
   "갑은 매월 첫째 날에 임대료를 받는다.",
   "Die Kündi\u00adgung bedarf der Schriftform.",
+  "អ្នកជួលត្រូវបង់ថ្លៃឈ្នួលរៀងរាល់ខែ",
 ];
 const NOTES = ["Ask about termination: how much notice?", "Buy milk."];
 
@@ -27,6 +28,7 @@ test.each([
   ["임대료", [0, 7]],
   ["갑", [0, 7]],
   ["Kündigung", [0, 8]],
+  ["ថ្លៃឈ្នួល", [0, 9]],
   ["milk?", [1, 1]],
   ["when is rent due each month", [0, 0]],
 ])("%s", (query, [document, passage]) => {

@@ -28,7 +28,8 @@ export interface Match {
  * Scripts without spaces between words, or between words and their particles. Their runs are cut into
  * pairs of letters.
  */
-const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}]/u;
+const UNSPACED =
+  /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/u;
 /** A run of letters and digits, all of such scripts or none. */
 const WORD = new RegExp(
   String.raw`[[\p{L}\p{N}]&&${UNSPACED.source}]+|[[\p{L}\p{N}]--${UNSPACED.source}]+`,
