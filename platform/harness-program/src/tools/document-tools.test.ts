@@ -297,6 +297,13 @@ test.each([
   expect(await toolsOn({ "a.md": text }).use("grep", { pattern })).toMatch(/^1 passage/);
 });
 
+test("a search ends in a document with a letter that has thousands of accents", async () => {
+  const accents = "\u0301".repeat(200_000) + "\u0316".repeat(200_000);
+  const { use } = toolsOn({ "a.txt": `Rent a${accents}` });
+  expect(await use("grep", { pattern: "deposit" })).toMatch(/^No passages/);
+  expect(await use("search_documents", { query: "rent" })).toMatch(/^1 passage/);
+});
+
 test("matches deep in a long passage are shown, each whole", async () => {
   const filler = "İ lorem ipsum ".repeat(1000);
   const quote = `"${"long ".repeat(500)}"`;

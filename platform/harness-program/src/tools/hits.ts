@@ -1,5 +1,6 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import type { Shelf } from "../documents/library.ts";
+import { normalized } from "../documents/passage-search.ts";
 import type { Finder } from "./linear-pattern.ts";
 import { listPages } from "./portion.ts";
 import { NO_TEXT } from "./read-pdf.ts";
@@ -44,8 +45,7 @@ export function* excerptsOf(passage: string, find: Finder): Generator<string> {
 
 /** The text with the characters that a keyboard has for those of a typesetter. */
 function asTyped(text: string): string {
-  return text
-    .normalize()
+  return normalized(text, "NFC")
     .replace(/[‘’]/g, "'")
     .replace(/[“”„]/g, '"')
     .replace(/[\u2010-\u2015]/g, "-")
