@@ -124,8 +124,9 @@ async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
 /** What to show of a passage: of a long one, the text around the query's longest word in it. */
 function excerptFor(query: string, passage: string): string {
   // The words of the index have no accents.
-  const words = [...(query.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []), ...wordsOf(query)];
-  for (const word of words.sort((a, b) => b.length - a.length)) {
+  const typedWords = query.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const words = new Set([...typedWords, ...wordsOf(query)]);
+  for (const word of [...words].sort((a, b) => b.length - a.length)) {
     const [excerpt] = excerptsOf(passage, linearPattern(word, true));
     if (excerpt) return excerpt;
   }
