@@ -58,7 +58,7 @@ export function canvasBootstrapSource(pageId: string): string {
 }
 
 function start(settings: BootstrapSettings, parts: typeof PARTS): void {
-  const { Element, MutationObserver, ResizeObserver } = globalThis;
+  const { Element, MutationObserver, ResizeObserver, setTimeout } = globalThis;
   const context = parts.createContext(settings);
   const submissions = parts.createSubmissions(context);
   const citations = parts.installCitations(context);
@@ -74,11 +74,25 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   });
 
   // In the capture phase, where no listener of the page can keep it from running.
+  for (const type of ["pointerdown", "keydown", "click"]) {
+    addEventListener(type, submissions.noticePress, true);
+  }
   addEventListener("submit", submissions.beginSubmit, true);
   addEventListener("message", fields.receive, true);
   for (const type of ["input", "change"]) {
     addEventListener(type, (event) => event.isTrusted && fields.report(event.target), true);
   }
+  addEventListener(
+    "click",
+    ({ isTrusted, target }) => {
+      const isBox = target instanceof Element && target.matches("[type=checkbox], [type=radio]");
+      if (!isTrusted || !isBox) return;
+      // The page may replace the box at its click, and then no other event comes. It may also refuse the click.
+      fields.report(target);
+      setTimeout(fields.report);
+    },
+    true,
+  );
   // Comes after the page's own listeners, which may keep the form as it is.
   addEventListener("reset", ({ defaultPrevented, target }) => {
     // What is being sent is kept until the agent has it.

@@ -161,6 +161,9 @@ test("a listener fills in each of the fields that have one name", async () => {
   ]);
 });
 
+const reportedFields = async () =>
+  (await messages()).flatMap((message) => ("fields" in message ? [message.fields] : [])).at(-1);
+
 test("a page that is loaded again stands as the person left it, whatever it does to some boxes for others", async () => {
   const box = (name: string) => `<label><input type="checkbox">${name}</label>`;
   const html = `${box("None")}${box("Tea")}<p>${box("Rent")}${box("Heating")}${box("All")}</p>
@@ -172,8 +175,6 @@ test("a page that is loaded again stands as the person left it, whatever it does
     all.onchange = () => { rent.checked = heating.checked = all.checked; };
     rent.onchange = heating.onchange = () => { all.checked = rent.checked && heating.checked; };
   </script>`;
-  const reported = async () =>
-    (await messages()).flatMap((message) => ("fields" in message ? [message.fields] : [])).at(-1);
   let frame = await show(html);
   const state = async () => [
     await frame
@@ -182,19 +183,85 @@ test("a page that is loaded again stands as the person left it, whatever it does
     await frame.evaluate("picked"),
   ];
   await fill({});
-  await expect.poll(reported).toEqual({});
+  await expect.poll(reportedFields).toEqual({});
   for (const name of ["Big", "All", "Heating", "Tea", "None"]) await frame.getByText(name).click();
   const left = [[true, false, true, false, false, true, false], "big"];
   expect(await state()).toEqual(left);
   for (const last of [{ '["","","on"] 0': "true" }, { '["",""] 0': "Soon" }]) {
-    await expect.poll(reported).toMatchObject(last);
-    const fields = await reported();
+    await expect.poll(reportedFields).toMatchObject(last);
+    const fields = await reportedFields();
     frame = await show(html);
     await fill(fields);
     await expect.poll(state).toEqual(left);
     await frame.locator("[type=text]").click();
     await app.window.keyboard.type("Soon");
   }
+});
+
+test.each([
+  ["draws anew", "chosen[box.value] = !chosen[box.value]; draw()", [false, true, true]],
+  [
+    "clicks for another",
+    "if (box.value === 'C') for (const each of boxes) if (!each.checked) each.click()",
+    [true, false, true],
+  ],
+  ["refuses to tick", "if (box.value === 'B') event.preventDefault()", [false, false, true]],
+])("a box that the page %s at a click comes back as it was", async (_, work, left) => {
+  const html = `<p></p><script>
+    const chosen = {};
+    const boxes = document.getElementsByTagName("input");
+    const clicked = (box, event) => { ${work}; };
+    const draw = () => {
+      document.querySelector("p").innerHTML = ["A", "B", "C"].map((name) => '<label>' + name +
+        '<input type="checkbox" onclick="clicked(this, event)" value="' + name + '" ' +
+        (chosen[name] ? "checked>" : ">") + '</label>').join("");
+    };
+    draw();
+  </script>`;
+  let frame = await show(html);
+  const state = () =>
+    frame
+      .locator("input")
+      .evaluateAll((all) => all.map((each) => "checked" in each && each.checked));
+  await fill({});
+  await expect.poll(reportedFields).toEqual({});
+  for (const name of ["C", "B"]) await frame.getByText(name).click();
+  expect(await state()).toEqual(left);
+  const fields = Object.fromEntries(
+    left.map((isChecked, index) => [`["","","${"ABC"[index]}"] 0`, `${isChecked}`]),
+  );
+  await expect.poll(reportedFields).toEqual(fields);
+  const kept = await reportedFields();
+  frame = await show(html);
+  await fill(kept);
+  await expect.poll(state).toEqual(left);
+});
+
+test("a page that sends a moment after a choice doesn't do so when the choice comes back", async () => {
+  const frame =
+    await show(`<label><input type="radio" name="size" value="small" checked>Small</label>
+    <label><input type="radio" name="size" value="big">Big</label><script>
+    onchange = () => {
+      const payload = document.querySelector(":checked").value;
+      setTimeout(() => {
+        kyrCanvas.send({ trigger: "choose", mode: "run", payload });
+        document.querySelector("input").checked = true;
+        parent.postMessage({ type: "tried" }, "*");
+      });
+    };
+  </script>`);
+  const others = async () =>
+    (await messages()).filter(({ type }) => !/ready|resize|fields/.test(type));
+  const fields = { '["","size","small"] 0': "false", '["","size","big"] 0': "true" };
+  const tried = { type: "tried" };
+  // The page has been loaded again.
+  await fill(fields);
+  await expect.poll(others).toEqual([tried]);
+  await frame.getByText("Big").click();
+  await expect.poll(others).toMatchObject([tried, { payload: "big" }, tried]);
+  // That couldn't be sent.
+  await fill(fields);
+  await expect.poll(others).toMatchObject([tried, { payload: "big" }, tried, tried]);
 });
 
 test("an answer that comes back joins what has been typed since, also when the page redraws its field", async () => {

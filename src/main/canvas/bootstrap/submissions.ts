@@ -33,6 +33,8 @@ export function createSubmissions(context: BootstrapContext) {
   const encoder = new TextEncoder();
   const { modes, maxTriggerLength, maxPayloadBytes } = settings;
 
+  let isRepeating = false;
+  /** The page may answer repeated events after a delay, so this lasts until the person presses something in it. */
   let isPaused = false;
   const sentForms = new FormMap<EventTarget, SentForm>();
   /** What listeners have filled in. They may do so again when the form is sent once more. */
@@ -107,11 +109,17 @@ export function createSubmissions(context: BootstrapContext) {
   return {
     send,
 
+    isRepeating: () => isRepeating,
+
     /** For events that repeat what the person did earlier: the page has sent its messages then. */
     withoutSending(work: () => void): void {
-      isPaused = true;
+      isRepeating = isPaused = true;
       work();
-      isPaused = false;
+      isRepeating = false;
+    },
+
+    noticePress({ isTrusted }: Event): void {
+      if (isTrusted) isPaused = false;
     },
 
     /**

@@ -9,7 +9,10 @@ type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
  */
 export function createTypedFields(
   { post, formNames }: BootstrapContext,
-  { withoutSending }: Pick<ReturnType<typeof createSubmissions>, "withoutSending">,
+  {
+    isRepeating,
+    withoutSending,
+  }: Pick<ReturnType<typeof createSubmissions>, "isRepeating" | "withoutSending">,
 ) {
   const { parent, queueMicrotask, Event: PageEvent, Map: FieldMap } = globalThis;
   const { stringify } = JSON;
@@ -56,7 +59,8 @@ export function createTypedFields(
 
   function fill(control: Control, value: string, since: string | undefined): void {
     const present = textOf(control);
-    if (present === value) return;
+    // An option is cleared by choosing another. Pages may fail where none is chosen.
+    if (present === value || (control.type === "radio" && value === "false")) return;
     // The person has begun anew while the page was loading, or while this was being sent.
     const isBegunAnew = present !== "" && since !== undefined && since !== value;
     if (isBegunAnew) {
@@ -70,9 +74,11 @@ export function createTypedFields(
     } else if (isSwitch(control)) control.checked = value === "true";
     else control.value = value;
     // These aren't trusted, so they don't count as the person's.
-    for (const type of isSwitch(control) ? ["click", "input", "change"] : ["input", "change"]) {
-      control.dispatchEvent(new PageEvent(type, { bubbles: true }));
-    }
+    withoutSending(() => {
+      for (const type of isSwitch(control) ? ["click", "input", "change"] : ["input", "change"]) {
+        control.dispatchEvent(new PageEvent(type, { bubbles: true }));
+      }
+    });
   }
 
   /**
@@ -88,23 +94,26 @@ export function createTypedFields(
       // The page has just replaced its controls, and calls this again for them.
       if (!control.isConnected) return;
       awaited.delete(key);
-      withoutSending(() => fill(control, value, typed.get(key)));
+      fill(control, value, typed.get(key));
       typed.set(key, textOf(control));
     }
   }
 
   /** Takes the control that the person has just changed, if that is why. */
   function report(changed?: EventTarget | null): void {
+    // The page may click other boxes for one that is filled in, and such clicks look like the person's.
+    if (isRepeating()) return;
     const present = controls();
     for (const key of typed.keys()) {
       // While others of its name are there, the page has only made their list shorter.
       if (!present.has(key) && present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
     }
     const used = [...present].find(([, control]) => control === changed);
-    // The page may tick or clear the others for one.
-    const takesSwitches = isRestored && used && isSwitch(used[1]);
+    // The page may tick or clear the others of a form for one.
+    const usedForm = isRestored && used && isSwitch(used[1]) ? used[1].form : undefined;
     for (const [key, control] of present) {
-      if (typed.has(key) || (takesSwitches && isSwitch(control))) typed.set(key, textOf(control));
+      const isTaken = typed.has(key) || (isSwitch(control) && control.form === usedForm);
+      if (isTaken) typed.set(key, textOf(control));
     }
     if (used) {
       const [key, control] = used;
