@@ -62,6 +62,7 @@ test("thresholds that begin a list's items keep their signs", async () => {
 
 test.each([
   "[Tenant] pays from [Date].\n\n- [Tenant]: Smith\n- [Date]: 15/06/2026\n- [Mail]: a@smith.com",
+  "[Firm], [Mail]\n\n[Mail]: jo.smith@a.com\n\n[Firm]: Smith/Jones",
   "The notes say:\n\n[^1]: Rent is due on the **first** day.\n\n[^2]: See clause 5.",
 ])("values of placeholders and notes that nothing refers to are shown: %j", async (text) => {
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);
@@ -79,6 +80,12 @@ test("the definitions of links and notes stay hidden", async () => {
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);
   await expect.element(page.getByRole("link", { name: "notes" })).toBeVisible();
   expect(document.body.textContent).not.toContain("]:");
+});
+
+test("the sources in a list are shown, and the references to them are links", async () => {
+  await renderScreen(<DrawnMarkdown text={"Monthly [1].\n\n- [1]: lease.pdf"} options={{}} />);
+  await expect.element(page.getByRole("link", { name: "1" })).toBeVisible();
+  await expect.element(page.getByRole("listitem")).toHaveTextContent("[1]: lease.pdf");
 });
 
 test("a table has a column for each cell of its longest row", async () => {

@@ -15,8 +15,8 @@ const SIGNED = new RegExp(`^[+-]${SIGNED_FIGURE}`, "u");
 const GREATER = /^>(?:=|\p{Sc}?\d)/u;
 const GREATER_IN_ITEM = /^>\s*(?:=|\p{Sc}?\d)/u;
 
-/** What leads somewhere holds a part such as ".pdf", "/terms" or "#page", unlike "Smith" and "15/06/2026". */
-const ADDRESS = /[.:/#]\p{L}/u;
+/** A web address or a file's name, unlike "Smith/Jones", "15.06.2026" and "a@smith.com". */
+const ADDRESS = /:\/\/|^(?!.*@).*\.\p{L}/u;
 
 /** Whether "[1]: lease.pdf" defines a link, and isn't a placeholder with its value, such as "[Tenant]: Smith". */
 export function definesLink({ url }: Definition): boolean {
@@ -44,8 +44,10 @@ export function remarkWrittenFigures() {
     const withFigures = (node: Nodes, parent: Nodes, isSum: boolean): Nodes | Nodes[] => {
       if (node.type === "definition" || node.type === "footnoteDefinition") {
         const isDefinition = node.type !== "definition" || definesLink(node);
-        const isUsed = isDefinition && references.has(node.identifier);
-        return isUsed ? node : asText(node, markdown);
+        if (!isDefinition || !references.has(node.identifier)) return asText(node, markdown);
+        // A source in a list is shown as well, or its item would be empty.
+        const isSource = node.type === "definition" && parent.type === "listItem";
+        return isSource ? [node, ...asText(node, markdown)] : node;
       }
       if (node.type === "list") {
         const lines = node.children.map(lineOf);
