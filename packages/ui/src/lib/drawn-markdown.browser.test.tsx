@@ -88,6 +88,14 @@ test("the sources in a list are shown, and the references to them are links", as
   await expect.element(page.getByRole("listitem")).toHaveTextContent("[1]: lease.pdf");
 });
 
+test("Chinese words are bold without spaces around them, and products stay as they are", async () => {
+  const text = "**注意：**依**《合同法》**第3条，**“租金”**是（1+2）*3+（4）*5。";
+  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
+  const bold = Array.from(document.querySelectorAll("strong"), (words) => words.textContent);
+  expect(bold).toEqual(["注意：", "《合同法》", "“租金”"]);
+  expect(page.getByRole("paragraph").element().textContent).toBe(text.replaceAll("**", ""));
+});
+
 test("a table has a column for each cell of its longest row", async () => {
   const text = "| Site | Note |\n|---|---|\n| Acme | Terms | [1](a.pdf) | |\n| Bond |";
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);

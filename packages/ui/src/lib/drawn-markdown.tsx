@@ -7,7 +7,24 @@ import remarkGfm from "remark-gfm";
 import { hasSameItems } from "./has-same-items.ts";
 import { remarkWrittenFigures } from "./written-figures.ts";
 
-const REMARK_PLUGINS = [remarkGfm, remarkLinear, () => fitColumns, remarkWrittenFigures];
+const REMARK_PLUGINS = [
+  remarkGfm,
+  remarkLinear,
+  remarkUnspacedEmphasis,
+  () => fitColumns,
+  remarkWrittenFigures,
+];
+
+/** Signs of languages that have no spaces between words. */
+const UNSPACED_SIGNS = Array.from("、。，：；！？「」『』【】《》〈〉“”", (sign) =>
+  sign.charCodeAt(0),
+);
+
+/** Makes "注意：" bold in "**注意：**内容", where Markdown would ask for a space after the asterisks. */
+function remarkUnspacedEmphasis(this: { data(): object }): undefined {
+  const data: { micromarkExtensions?: object[] } = this.data();
+  data.micromarkExtensions!.push({ attentionMarkers: { null: UNSPACED_SIGNS } });
+}
 
 /** Far more than any real text has. */
 const MAX_MISSING_CELLS = 10_000;
