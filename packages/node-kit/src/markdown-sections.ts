@@ -20,9 +20,13 @@ const SECTION_START = /\n[ \t\r]*\n(?=\p{L}|[*_]\S|#{1,6} |>)/gu;
 /**
  * Cuts a text only where all sections mean the same as in the whole, however long they are. `isWhole` tells
  * that something in the text counts for all of it, so that it can't be cut. A text that is too intricate as
- * a whole is cut nevertheless: its definitions then reach only as far as their section.
+ * a whole is cut nevertheless: its definitions then reach only as far as their section. All sections but the
+ * last have at least `shortest` characters.
  */
-export function unbrokenSections(markdown: string): {
+export function unbrokenSections(
+  markdown: string,
+  shortest = 0,
+): {
   sections: MarkdownSection[];
   isWhole: boolean;
 } {
@@ -31,13 +35,14 @@ export function unbrokenSections(markdown: string): {
   if (countsForAll && !isIntricateMarkdown(markdown)) {
     return { sections: [{ offset: 0, text: markdown }], isWhole: true };
   }
-  const starts = Array.from(
-    prose.matchAll(SECTION_START),
-    ({ index, 0: gap }) => index + gap.length,
-  );
-  const sections = [0, ...starts].map((offset, section) => ({
+  const starts = [0];
+  while (SECTION_START.test(prose)) {
+    const start = SECTION_START.lastIndex;
+    if (start - starts.at(-1)! >= shortest) starts.push(start);
+  }
+  const sections = starts.map((offset, section) => ({
     offset,
-    text: markdown.slice(offset, starts[section]),
+    text: markdown.slice(offset, starts[section + 1]),
   }));
   return { sections, isWhole: false };
 }

@@ -22,8 +22,9 @@ const LONGEST_WHOLE = 60_000;
 export function markdownSections(
   markdown: string,
   longestWhole: number = LONGEST_WHOLE,
+  shortest?: number,
 ): MarkdownPiece[] {
-  const { sections, isWhole } = unbrokenSections(markdown);
+  const { sections, isWhole } = unbrokenSections(markdown, shortest);
   const longest = isWhole ? longestWhole : LONGEST_BLOCK;
   return sections.flatMap(({ text, offset }) => [...piecesOf(text, offset, longest)]);
 }

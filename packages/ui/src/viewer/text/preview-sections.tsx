@@ -12,6 +12,9 @@ import { DrawnStretch, UndrawnStretch } from "../../lib/prose-stretch.tsx";
  */
 const LONGEST_WHOLE = 200_000;
 
+/** In characters. A section for each paragraph of such a text would make hundreds of thousands. */
+const SHORTEST_OF_LONG = 1000;
+
 interface PreviewSectionsProps {
   readonly text: string;
   readonly render: (section: MarkdownPiece) => ReactNode;
@@ -21,7 +24,10 @@ interface PreviewSectionsProps {
 export function PreviewSections({ text, render }: PreviewSectionsProps) {
   // A changed text can be long to draw anew, so the page may do other work meanwhile.
   const shown = useDeferredValue(text);
-  const stretches = useMemo(() => stretchesOf(markdownSections(shown, LONGEST_WHOLE)), [shown]);
+  const stretches = useMemo(() => {
+    const shortest = shown.length > LONGEST_WHOLE ? SHORTEST_OF_LONG : 0;
+    return stretchesOf(markdownSections(shown, LONGEST_WHOLE, shortest));
+  }, [shown]);
   return stretches.map((sections, index) => (
     <Stretch
       // biome-ignore lint/suspicious/noArrayIndexKey: a stretch is known by its place alone

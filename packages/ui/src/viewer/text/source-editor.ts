@@ -115,6 +115,9 @@ function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
   return { line: line.number, column: offset - line.from + 1 };
 }
 
+/** In characters. While somebody types, the text is examined again and again, which takes a moment beyond this. */
+const MAX_HIGHLIGHTED_LENGTH = 2_000_000;
+
 /**
  * The grammar parses a whole block again at each keystroke. That takes too long beyond this drawing length,
  * and with far fewer characters where many links or a long gap make it search ahead.
@@ -124,6 +127,7 @@ const MAX_HIGHLIGHTED_LINKS = 2000;
 const LONG_GAP = /(?<![ \t])[ \t]{2000}/;
 
 function canHighlight(text: string): boolean {
+  if (text.length > MAX_HIGHLIGHTED_LENGTH) return false;
   const isShort = (block: string) =>
     drawingLength(block) <= MAX_HIGHLIGHTED_BLOCK_LENGTH &&
     (block.match(/\]\(/g)?.length ?? 0) <= MAX_HIGHLIGHTED_LINKS;
