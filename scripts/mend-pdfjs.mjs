@@ -285,6 +285,18 @@ const VIEWER_FAULTS = [
     fault: /if \(isEditing && idsToRefresh\) \{.*?return;\s*\}(?=\s*\}\s*updater\(\);)/s,
     mended: "",
   },
+  // Picking a tool would take the layers away from a page that is still being drawn, and nothing could be
+  // typed or drawn there until it is complete. They stay, as they do when the page is zoomed.
+  {
+    fault: /(RenderingStates\.FINISHED\) \{\s*pageView\.reset\()(?=\);)/,
+    mended: `$1{
+          keepAnnotationLayer: true,
+          keepAnnotationEditorLayer: true,
+          keepXfaLayer: true,
+          keepTextLayer: true,
+          keepCanvasWrapper: true
+        }`,
+  },
   // A document can be closed while its pages are being opened, and then there is no page to fill.
   {
     fault: /(const promise = pdfDocument\.getPage\(pageNum\)[^;]*;\s*if \()(!pageView\.pdfPage)/,

@@ -394,7 +394,7 @@ test("the person can type at once, however much scripts do with the document", a
   expect(first).toBe("typing");
 });
 
-test("a picked tool doesn't wait until a page with annotations has been drawn anew", async () => {
+test("a picked tool works at once while a page with annotations is being drawn", async () => {
   const prepared = unopened(await leasePdf());
   const [match] = await prepared.findText("deposit is paid", 0);
   await prepared.addAnnotations([{ type: "highlight", ...match! }]);
@@ -410,8 +410,9 @@ test("a picked tool doesn't wait until a page with annotations has been drawn an
       for (const callback of held) requestAnimationFrame(callback);
     };
   });
-  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.button("Zoom out").click();
   await drawing.waitFor();
+  await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
   await viewer.page.keyboard.type("Paid ");
   await goOn.evaluate((run) => run());
