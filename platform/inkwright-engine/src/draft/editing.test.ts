@@ -30,7 +30,7 @@ import {
   table,
   textBox,
 } from "../testing/docx-fixture.ts";
-import type { TextView } from "./types.ts";
+import type { Draft, TextView } from "./types.ts";
 
 const range = (begin: number, end: number) => ({ begin, end });
 const BOUND = `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dataBinding w:xpath="/a"/></w:sdtPr><w:sdtContent>${run("Name")}</w:sdtContent></w:sdt>`;
@@ -202,6 +202,18 @@ test("text is put beside a choice in a form, never into its field", async () => 
     /^<p><r><t>A<\/t><\/r><r><fldChar .*fldCharType="end"\/><t>Z<\/t><\/r><\/p>$/,
   );
 });
+
+test.each([undefined, "Bob"])(
+  "replaceText fills in a template's prompt (author: %s)",
+  async (author) => {
+    const prompt = field(" MACROBUTTON NoMacro [Type your name] ", []);
+    const document = await openFixture(paragraph(["Dear ", prompt, "!"]));
+    const fillIn = (draft: Draft) => draft.replaceText("[Type your name]", "[Type a name]");
+    expect(await edit(document, fillIn, author)).toEqual({ count: 1 });
+    await decideAll(document, "accept");
+    expect(await textsOf(document)).toEqual(["Dear [Type a name]!"]);
+  },
+);
 
 test("replaceText skips deleted text, reaches every story and counts real changes", async () => {
   const body = [

@@ -46,8 +46,8 @@ function liveOffset(paragraph: XmlElement, from: number, count: number): number 
 }
 
 /**
- * Replaces the matches in a paragraph. Those that hold an object or a choice in a form, or would not
- * change, are left.
+ * Replaces the matches in a paragraph. Those that hold an object or a part of a choice in a form, or would
+ * not change, are left.
  */
 export function replaceMatches(
   paragraph: XmlElement,
@@ -56,16 +56,19 @@ export function replaceMatches(
   editing: Editing,
 ): { paragraph: XmlElement; count: number } {
   const choices = piecesOf(paragraph).filter(isFormChoice);
-  const holdsChoice = ({ begin, end }: Match) =>
-    choices.some((choice) => choice.begin < end && begin < choice.end);
+  const choicesIn = ({ begin, end }: Match) =>
+    choices.filter((choice) => choice.begin < end && begin < choice.end);
+  const cutsChoice = (match: Match) =>
+    choicesIn(match).some(({ begin, end }) => begin < match.begin || match.end < end);
   const changes = liveMatches(paragraph, pattern)
-    .filter((match) => !match.text.includes(OBJECT_CHARACTER) && !holdsChoice(match))
+    .filter((match) => !match.text.includes(OBJECT_CHARACTER) && !cutsChoice(match))
     .map((match) => ({ match, replacement: replacementFor(match.text) }))
     .filter(({ match, replacement }) => replacement !== match.text);
-  const replaced = changes.reduceRight(
-    (current, { match, replacement }) => replaceWords(current, match, replacement, editing),
-    paragraph,
-  );
+  const replaced = changes.reduceRight((current, { match, replacement }) => {
+    // A choice can't keep the words that it shares with its replacement.
+    const replace = choicesIn(match).length > 0 ? replaceLive : replaceWords;
+    return replace(current, match, replacement, editing);
+  }, paragraph);
   return { paragraph: replaced, count: changes.length };
 }
 
