@@ -29,6 +29,13 @@ import { Session } from "./session.ts";
 import { goToCell, removeRow } from "./tables.ts";
 import { breakParagraph, pasteLines, typeText } from "./typing.ts";
 
+const PROMPT = run("Click here.", '<w:rStyle w:val="PlaceholderText"/>');
+
+/** A content control that shows a prompt. */
+function promptControl(content: string): string {
+  return `<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+}
+
 /** A session on a file. `at` is a place in the paragraph that has these words. */
 async function sessionOn(bytes: Uint8Array) {
   const document = await open(bytes);
@@ -103,6 +110,17 @@ test.each<[string, number, Command, string]>([
   session.select(caretAt(at("Dear", 0).key, offset));
   session.run(command);
   expect(await textsOf(document)).toEqual([text]);
+});
+
+test.each([
+  ["in a line", paragraph(["Dear ", promptControl(PROMPT), "!"]), "Dear Ann!"],
+  ["that has a paragraph", promptControl(paragraph(PROMPT)), "Ann"],
+])("typing in the prompt of a content control %s replaces it", async (_, body, text) => {
+  const { document, session, at } = await sessionOn(docxOf(body));
+  session.select(caretAt(at("Click", 0).key, 9));
+  for (const letter of "Ann") session.type(letter);
+  expect(await textsOf(document)).toEqual([text]);
+  expect(await markupOf(document)).not.toContain("rStyle");
 });
 
 test("what is typed after Enter is visible, even if the text before ends in hidden words", async () => {

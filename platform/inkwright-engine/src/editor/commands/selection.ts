@@ -1,5 +1,6 @@
 import type { Point } from "../../edits/comments.ts";
 import type { Editing } from "../../edits/editing.ts";
+import { showsPlaceholder } from "../../edits/enclosures.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
 import { isOnIn } from "../../model/layers.ts";
@@ -118,11 +119,12 @@ export const selectedStretches = cached(
   },
 );
 
-/** A stretch that ends within a choice or prompt of a form takes in all of it, as it can't be changed in part. */
+/** A stretch that ends within a choice or prompt of a form takes in all of it. */
 export function withWholeChoices({ paragraph, begin, end }: Anchor): Anchor {
+  const isWhole = (piece: Piece) => isFormChoice(piece) || piece.wrappers.some(showsPlaceholder);
   const choiceAt = (offset: number) =>
     piecesOf(paragraph).find(
-      (piece) => piece.begin < offset && offset < piece.end && isFormChoice(piece),
+      (piece) => piece.begin < offset && offset < piece.end && isWhole(piece),
     );
   return {
     paragraph,

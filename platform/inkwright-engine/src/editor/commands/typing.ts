@@ -1,5 +1,6 @@
 import { splitParagraph } from "../../edits/blocks.ts";
 import type { Editing } from "../../edits/editing.ts";
+import { showsPlaceholder } from "../../edits/enclosures.ts";
 import {
   formatParagraph,
   formatRange,
@@ -21,6 +22,7 @@ import type { Anchor } from "../../model/anchors.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
+import { mustLocate } from "../../model/stories.ts";
 import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
 import { without, type XmlElement } from "../../xml/tree.ts";
@@ -183,9 +185,11 @@ function splitAtAll(
   ];
 }
 
+const withoutStyle: PropertiesChange = (properties) => without(properties, "w:rStyle");
+
 /** What makes new text visible if a style hides it: that of the text beside it, or the paragraph's. */
 const UNHIDING: readonly PropertiesChange[] = [
-  (properties) => without(properties, "w:rStyle"),
+  withoutStyle,
   (properties) => withValue(properties, "w:vanish", 0),
 ];
 
@@ -221,12 +225,18 @@ function replaceSelection(
 ): (Edited & { state: PackageState }) | undefined {
   const isInOneParagraph = selectedStretches(snapshot).length === 1;
   const { state, selection } = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
-  const [place] = selectedStretches({ state, selection }).map(withWholeChoices);
-  if (!place) return undefined;
+  const [chosen] = selectedStretches({ state, selection });
+  if (!chosen) return undefined;
+  const { paragraph } = chosen;
+  // A content control around the paragraph may still show its prompt, which any text replaces.
+  const isPrompt = mustLocate(state, paragraph.key).ancestors.some(showsPlaceholder);
+  const place = isPrompt
+    ? { paragraph, begin: 0, end: plainTextOf(paragraph).length }
+    : withWholeChoices(chosen);
   const look = lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
   let edited = replaceContent(place.paragraph, place, content, editing);
-  for (const change of [look && takeOver, formatting]) {
+  for (const change of [look && takeOver, isPrompt && withoutStyle, formatting]) {
     if (!change) continue;
     edited = { ...edited, paragraph: formatRange(edited.paragraph, edited.range, change, editing) };
   }
