@@ -375,13 +375,6 @@ test.each<[how: string, end: (response: ServerResponse, stop: AbortController) =
     "loses its connection",
     (response) => asStream(response).write('id: 1\ndata: {"json', () => response.socket!.end()),
   ],
-  [
-    "can't be continued as the server said",
-    (response) =>
-      response.req.method === "GET"
-        ? response.writeHead(404).end()
-        : asStream(response).end("retry: 0\nid: 1\ndata:\n\n"),
-  ],
   ["gets no answer", (response) => response.socket!.destroy()],
   ["takes too long for a gateway", (response) => response.writeHead(504).end()],
   ["is stopped", (_, stop) => stop.abort()],

@@ -152,10 +152,6 @@ export class McpServers {
       },
       redirectPolicy: "follow",
     });
-    client.onerror = ({ message }) => {
-      // The library gives up an answer that broke off, but lets its call wait until the time limit.
-      if (message.startsWith("Maximum reconnection attempts")) void client.close();
-    };
     const connection: Connection = { server, client, transport, tools: [] };
     const onTooLong = () => {
       connection.hasSentTooMuch = true;
