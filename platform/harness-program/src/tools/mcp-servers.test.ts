@@ -192,7 +192,7 @@ test("a server that greets and then falls silent holds up no turn", async () => 
 /** A server with sessions, which answers with this status to one that it doesn't know. */
 async function serverWithSessions(
   unknownStatus: number,
-  breakOff: (response: ServerResponse) => void = () => {},
+  breakOff: (response: ServerResponse, id: unknown) => void = () => {},
 ) {
   const state = { run: 1, ended: [] as unknown[], breaksOff: false };
   const results: Record<string, object> = {
@@ -213,7 +213,7 @@ async function serverWithSessions(
   };
   const { origin } = await startTestServer(async (request, response) => {
     const { id, method } = JSON.parse((await text(request)) || "{}");
-    if (state.breaksOff && request.method !== "DELETE") return breakOff(response);
+    if (state.breaksOff && request.method !== "DELETE") return breakOff(response, id);
     const session = request.headers["mcp-session-id"];
     const isKnown = method === "initialize" || session === String(state.run);
     if (isKnown && request.method === "DELETE") state.ended.push(session);
@@ -246,6 +246,24 @@ test.each([404, 400])(
     expect(answers).toEqual([[{ type: "text", text: "hi" }], [{ type: "text", text: "hi" }]]);
   },
 );
+
+test("a call under way is not made again when another finds its session forgotten", async () => {
+  const underWay = Promise.withResolvers<() => void>();
+  const { mcp, state } = await serverWithSessions(404, (response, id) => {
+    const result = { content: [{ type: "text", text: "sent" }] };
+    const answer = JSON.stringify({ jsonrpc: "2.0", id, result });
+    underWay.resolve(() => response.setHeader("content-type", "application/json").end(answer));
+  });
+  const echo = (await mcp.tools())[0]!;
+  state.breaksOff = true;
+  const call = echo.execute("a", {});
+  const finish = await underWay.promise;
+  state.breaksOff = false;
+  state.run++;
+  await echo.execute("b", {});
+  finish();
+  expect(await call).toEqual([{ type: "text", text: "sent" }]);
+});
 
 test("calls that fail together on one answer reconnect once", async () => {
   let calls = 0;

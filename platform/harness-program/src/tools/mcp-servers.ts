@@ -243,7 +243,7 @@ export class McpServers {
         );
       }
       connection.hasFailed = true;
-      if (!isForgotten(connection, error) && !connection.successor) throw error;
+      if (!isForgotten(connection, error)) throw error;
       connection.successor ??= this.#reconnect(serverName, connection);
       const successor = await connection.successor;
       if (!successor) throw error;
@@ -252,7 +252,8 @@ export class McpServers {
   }
 
   async #reconnect(name: string, { server }: Connection): Promise<Connection | undefined> {
-    await this.#disconnect(name);
+    // The old connection stays open: other calls may still get their answers there.
+    this.#connections.delete(name);
     await this.#connect(name, server);
     return this.#connections.get(name);
   }
