@@ -67,7 +67,7 @@ const MAX_TOOLS_LENGTH = 300_000;
 /** The MCP library's codes for requests whose connection was closed, and for those that it gave up. */
 const [CONNECTION_CLOSED, GIVEN_UP] = [-32000, -32001];
 /** The codes of errors that leave open whether the server has carried out a call. */
-const OPEN_ENDS: unknown[] = [CONNECTION_CLOSED, GIVEN_UP, "ECONNRESET", 502, 504];
+const OPEN_ENDS: unknown[] = [CONNECTION_CLOSED, GIVEN_UP, "ECONNRESET", 502, 504, 524];
 /** The longest tool name that all providers take. */
 const MAX_TOOL_NAME_LENGTH = 64;
 
