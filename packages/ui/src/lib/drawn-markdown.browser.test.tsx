@@ -62,7 +62,7 @@ test("thresholds that begin a list's items keep their signs", async () => {
 
 test.each([
   "[Tenant] pays from [Date].\n\n- [Tenant]: Smith\n- [Date]: 15/06/2026\n- [Mail]: a@smith.com",
-  "[Firm], [Mail]\n\n[Mail]: jo.smith@a.com\n\n[Firm]: Smith/Jones",
+  "[Firm], [Mail], [Web]\n\n[Mail]: jo.smith@a.com\n\n[Firm]: Smith/Jones\n\n[Web]: www.a.com",
   "The notes say:\n\n[^1]: Rent is due on the **first** day.\n\n[^2]: See clause 5.",
 ])("values of placeholders and notes that nothing refers to are shown: %j", async (text) => {
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);

@@ -15,8 +15,8 @@ const SIGNED = new RegExp(`^[+-]${SIGNED_FIGURE}`, "u");
 const GREATER = /^>(?:=|\p{Sc}?\d)/u;
 const GREATER_IN_ITEM = /^>\s*(?:=|\p{Sc}?\d)/u;
 
-/** A web address or a file's name, unlike "Smith/Jones", "15.06.2026" and "a@smith.com". */
-const ADDRESS = /:\/\/|^(?!.*@).*\.\p{L}/u;
+/** A web address or a file's name, unlike "Smith/Jones", "15.06.2026", "a@smith.com" and "www.smith.com". */
+const ADDRESS = /:\/\/|^(?!.*@|www\.).*\.\p{L}/u;
 
 /** Whether "[1]: lease.pdf" defines a link, and isn't a placeholder with its value, such as "[Tenant]: Smith". */
 export function definesLink({ url }: Definition): boolean {
