@@ -88,11 +88,17 @@ test("the sources in a list are shown, and the references to them are links", as
   await expect.element(page.getByRole("listitem")).toHaveTextContent("[1]: lease.pdf");
 });
 
-test("Chinese words are bold without spaces around them, and products stay as they are", async () => {
-  const text = "**注意：**依**《合同法》**第3条，**“租金”**是（1+2）*3+（4）*5。";
+test.each([
+  [
+    "**注意：**依**《合同法》**第3条，**甲方（出租人）**应",
+    ["注意：", "《合同法》", "甲方（出租人）"],
+  ],
+  ['**월세(100만원)**는 **"갑"**의', ["월세(100만원)", '"갑"']],
+  ["含税价*，押金*：（1+2）*3+（4）*5", []],
+])("%j has the bold words %j, and keeps its other asterisks", async (text, words) => {
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);
-  const bold = Array.from(document.querySelectorAll("strong"), (words) => words.textContent);
-  expect(bold).toEqual(["注意：", "《合同法》", "“租金”"]);
+  const bold = Array.from(document.querySelectorAll("strong"), ({ textContent }) => textContent);
+  expect(bold).toEqual(words);
   expect(page.getByRole("paragraph").element().textContent).toBe(text.replaceAll("**", ""));
 });
 
