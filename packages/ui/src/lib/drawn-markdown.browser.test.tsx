@@ -88,20 +88,6 @@ test("the sources in a list are shown, and the references to them are links", as
   await expect.element(page.getByRole("listitem")).toHaveTextContent("[1]: lease.pdf");
 });
 
-test.each([
-  [
-    "**注意：**依**《合同法》**第3条，**甲方（出租人）**应",
-    ["注意：", "《合同法》", "甲方（出租人）"],
-  ],
-  ['**월세(100만원)**는 **"갑"**의', ["월세(100만원)", '"갑"']],
-  ["含税价*，押金*：（1+2）*3+（4）*5", []],
-])("%j has the bold words %j, and keeps its other asterisks", async (text, words) => {
-  await renderScreen(<DrawnMarkdown text={text} options={{}} />);
-  const bold = Array.from(document.querySelectorAll("strong"), ({ textContent }) => textContent);
-  expect(bold).toEqual(words);
-  expect(page.getByRole("paragraph").element().textContent).toBe(text.replaceAll("**", ""));
-});
-
 test("a table has a column for each cell of its longest row", async () => {
   const text = "| Site | Note |\n|---|---|\n| Acme | Terms | [1](a.pdf) | |\n| Bond |";
   await renderScreen(<DrawnMarkdown text={text} options={{}} />);

@@ -1,48 +1,13 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { remarkLinear } from "@kyr/node-kit/linear-markdown.ts";
 import type { Nodes, TableCell } from "mdast";
-import { attention } from "micromark-core-commonmark";
 import { Component, memo, type ReactNode } from "react";
 import Markdown, { type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
 import { hasSameItems } from "./has-same-items.ts";
 import { remarkWrittenFigures } from "./written-figures.ts";
 
-const REMARK_PLUGINS = [
-  remarkGfm,
-  remarkUnspacedBold,
-  remarkLinear,
-  () => fitColumns,
-  remarkWrittenFigures,
-];
-
-/** The characters around the asterisks in "依**《合同法》**第", in languages without spaces between words. */
-const OPENS_BOLD = /[\p{Lo}ー][\p{Ps}\p{Pi}"]/u;
-const CLOSES_BOLD = /[^\P{P}\p{Ps}\p{Pi}][\p{Lo}ー]/u;
-
-/** Two asterisks also mark bold words where Markdown would ask for a space beside them. */
-const unspacedBold: typeof attention = {
-  ...attention,
-  tokenize(effects, ok, nok) {
-    const { previous } = this;
-    const widen: typeof ok = (code) => {
-      const [, marks] = this.events.at(-1)!;
-      if (marks.end.offset - marks.start.offset === 2) {
-        const around = String.fromCharCode(previous ?? 0, code ?? 0);
-        marks._open ||= OPENS_BOLD.test(around);
-        marks._close ||= CLOSES_BOLD.test(around);
-      }
-      return ok(code);
-    };
-    return attention.tokenize.call(this, effects, widen, nok);
-  },
-};
-
-/** Comes before `remarkLinear`, whose limits have to see the asterisks first. */
-function remarkUnspacedBold(this: { data(): object }): undefined {
-  const data: { micromarkExtensions?: object[] } = this.data();
-  data.micromarkExtensions!.push({ text: { ["*".charCodeAt(0)]: unspacedBold } });
-}
+const REMARK_PLUGINS = [remarkGfm, remarkLinear, () => fitColumns, remarkWrittenFigures];
 
 /** Far more than any real text has. */
 const MAX_MISSING_CELLS = 10_000;
