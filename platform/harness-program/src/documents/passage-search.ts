@@ -1,4 +1,5 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
+import { normalized } from "@kyr/node-kit/normalized.ts";
 import { CLAUSE_MARKER } from "./clause-numbers.ts";
 
 /**
@@ -111,14 +112,6 @@ function plainWordsOf(text: string): string[] {
   const letters = normalized(text, "NFKD").replace(/[\p{M}\u00ad]/gu, "");
   const plain = letters.normalize("NFC").toLowerCase();
   return (plain.match(WORD) ?? []).flatMap((word) => (UNSPACED.test(word) ? pairsOf(word) : word));
-}
-
-/**
- * The text in a normal form. Thousands of accents on one letter would take minutes to sort, so an invisible
- * character ends each series of them.
- */
-export function normalized(text: string, form: "NFC" | "NFKD"): string {
-  return text.replace(/[\p{M}\p{Lm}]{30}/gu, "$&\u034f").normalize(form);
 }
 
 function pairsOf(word: string): string[] {

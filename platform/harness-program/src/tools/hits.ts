@@ -1,6 +1,6 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
+import { normalized } from "@kyr/node-kit/normalized.ts";
 import type { Shelf } from "../documents/library.ts";
-import { normalized } from "../documents/passage-search.ts";
 import type { Finder } from "./linear-pattern.ts";
 import { listPages } from "./portion.ts";
 import { NO_TEXT } from "./read-pdf.ts";

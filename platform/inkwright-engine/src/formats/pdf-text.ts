@@ -1,3 +1,4 @@
+import { normalized } from "@kyr/node-kit/normalized.ts";
 import type { TextLook } from "./looks.ts";
 import type { OutlineParagraph } from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
@@ -87,8 +88,7 @@ export function glyphCharacters(text: string): string[] {
 }
 
 function printable(text: string): string {
-  return text
-    .normalize("NFC")
+  return normalized(text, "NFC")
     .replace(INVISIBLE, "")
     .replace(LIGATURES, (ligature) => ligature.normalize("NFKC"))
     .replace(FIXED_SPACES, "\u00a0")
