@@ -293,6 +293,7 @@ test.each([
   ["kündigung", "Die Kündi\u00adgung"],
   ["[’\u2010-\u2015]", "2020–2024"],
   ["\\d{4}-\\d{4}", "2020–2024"],
+  ["tenant's – or", "the tenant’s – or the landlord’s"],
 ])("grep for %s finds “%s”", async (pattern, text) => {
   expect(await toolsOn({ "a.md": text }).use("grep", { pattern })).toMatch(/^1 passage/);
 });

@@ -28,7 +28,10 @@ const COUNTS_LENGTH = 12_000;
  * quotation marks, hyphens and accents also as they are typed.
  */
 export function* excerptsOf(passage: string, find: Finder): Generator<string> {
-  const readings = new Set([passage, asTyped(passage)].flatMap(readingsOf));
+  const typed = asTyped(passage);
+  // Many type plain quotation marks, but keep the dashes.
+  const withoutDashes = typed.replace(/[\u2012-\u2015]/g, "-");
+  const readings = new Set([passage, typed, withoutDashes].flatMap(readingsOf));
   const text = readings.values().find((reading) => !find(reading).next().done);
   if (text === undefined) return;
   if (passage.length <= MAX_PASSAGE_LENGTH) {
@@ -48,7 +51,7 @@ function asTyped(text: string): string {
   return normalized(text, "NFC")
     .replace(/[‘’]/g, "'")
     .replace(/[“”„]/g, '"')
-    .replace(/[\u2010-\u2015]/g, "-")
+    .replace(/[\u2010\u2011]/g, "-")
     .replaceAll("\u00ad", "");
 }
 
