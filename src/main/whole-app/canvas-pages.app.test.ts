@@ -264,6 +264,23 @@ test("a page that sends a moment after a choice doesn't do so when the choice co
   await expect.poll(others).toMatchObject([tried, { payload: "big" }, tried, tried]);
 });
 
+test("a page sends what the person presses, also when that brings back another field first", async () => {
+  const frame = await show(`<input name="city"><button>Next</button><script>
+    document.querySelector("button").onclick = ({ target }) => {
+      target.outerHTML = '<input name="wish">';
+      document.querySelector("[name=wish]").onchange = () => {
+        kyrCanvas.send({ trigger: "wish", mode: "run" });
+        setTimeout(() => kyrCanvas.send({ trigger: "city", mode: "run" }));
+      };
+    };
+  </script>`);
+  await fill({ '["","city"] 0': "Rome", '["","wish"] 0': "Tea" });
+  await expect.poll(() => frame.locator("[name=city]").inputValue()).toBe("Rome");
+  await frame.getByText("Next").click();
+  const sent = async () => (await messages()).filter(({ type }) => type === "canvas:submit");
+  await expect.poll(sent).toMatchObject([{ trigger: "city" }]);
+});
+
 test("an answer that comes back joins what has been typed since, also when the page redraws its field", async () => {
   const frame = await show(`<form data-kyr-send="ask" data-kyr-mode="run"></form><script>
     const [form] = document.forms;

@@ -34,7 +34,6 @@ export function createSubmissions(context: BootstrapContext) {
   const { modes, maxTriggerLength, maxPayloadBytes } = settings;
 
   let isRepeating = false;
-  /** The page may answer repeated events after a delay, so this lasts until the person presses something in it. */
   let isPaused = false;
   const sentForms = new FormMap<EventTarget, SentForm>();
   /** What listeners have filled in. They may do so again when the form is sent once more. */
@@ -48,7 +47,7 @@ export function createSubmissions(context: BootstrapContext) {
   }
 
   function send({ trigger, mode, payload = {} }: Submission = {}, form?: string): void {
-    if (isPaused) return;
+    if (isPaused || isRepeating) return;
     if (typeof trigger !== "string" || trigger === "") {
       refuse('a trigger needs a non-empty name (data-kyr-send="...")');
     } else if (trigger.length > maxTriggerLength) {
@@ -113,9 +112,14 @@ export function createSubmissions(context: BootstrapContext) {
 
     /** For events that repeat what the person did earlier: the page has sent its messages then. */
     withoutSending(work: () => void): void {
-      isRepeating = isPaused = true;
+      isRepeating = true;
       work();
       isRepeating = false;
+    },
+
+    /** The page may answer repeated events after a delay, so this lasts until the person presses something in it. */
+    pause(): void {
+      isPaused = true;
     },
 
     noticePress({ isTrusted }: Event): void {
@@ -134,7 +138,7 @@ export function createSubmissions(context: BootstrapContext) {
       if (method?.toLowerCase() !== "dialog" || isAnswer) event.preventDefault();
       if (!isAnswer) return;
       // The page's listeners may empty the form, though nothing is sent.
-      if (isPaused) event.stopImmediatePropagation();
+      if (isPaused || isRepeating) event.stopImmediatePropagation();
       sentForms.set(form, {
         event,
         send: senderOf(form),

@@ -9,10 +9,7 @@ type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
  */
 export function createTypedFields(
   { post, formNames }: BootstrapContext,
-  {
-    isRepeating,
-    withoutSending,
-  }: Pick<ReturnType<typeof createSubmissions>, "isRepeating" | "withoutSending">,
+  { isRepeating, withoutSending, pause }: ReturnType<typeof createSubmissions>,
 ) {
   const { parent, queueMicrotask, Event: PageEvent, Map: FieldMap } = globalThis;
   const { stringify } = JSON;
@@ -140,7 +137,9 @@ export function createTypedFields(
           if (typed.get(key) === value) typed.delete(key);
         }
       } else if (data?.type === "canvas:fill") {
-        for (const [key, value] of entries<string>(data.fields)) awaited.set(key, value);
+        const fields = entries<string>(data.fields);
+        if (fields.length > 0) pause();
+        for (const [key, value] of fields) awaited.set(key, value);
         restore();
         isRestored = true;
       } else return;
