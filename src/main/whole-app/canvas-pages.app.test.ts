@@ -237,7 +237,7 @@ test.each([
   await expect.poll(state).toEqual(left);
 });
 
-test("a page that sends a moment after a choice doesn't do so when the choice comes back", async () => {
+test("a page that answers a choice after a moment only sends notes when the choice comes back", async () => {
   const frame =
     await show(`<label><input type="radio" name="size" value="small" checked>Small</label>
     <label><input type="radio" name="size" value="big">Big</label><script>
@@ -246,22 +246,22 @@ test("a page that sends a moment after a choice doesn't do so when the choice co
       setTimeout(() => {
         kyrCanvas.send({ trigger: "choose", mode: "run", payload });
         document.querySelector("input").checked = true;
-        parent.postMessage({ type: "tried" }, "*");
+        kyrCanvas.send({ trigger: "chosen", mode: "note" });
       });
     };
   </script>`);
   const others = async () =>
     (await messages()).filter(({ type }) => !/ready|resize|fields/.test(type));
   const fields = { '["","size","small"] 0': "false", '["","size","big"] 0': "true" };
-  const tried = { type: "tried" };
+  const note = { mode: "note" };
   // The page has been loaded again.
   await fill(fields);
-  await expect.poll(others).toEqual([tried]);
+  await expect.poll(others).toMatchObject([note]);
   await frame.getByText("Big").click();
-  await expect.poll(others).toMatchObject([tried, { payload: "big" }, tried]);
+  await expect.poll(others).toMatchObject([note, { payload: "big" }, note]);
   // That couldn't be sent.
   await fill(fields);
-  await expect.poll(others).toMatchObject([tried, { payload: "big" }, tried, tried]);
+  await expect.poll(others).toMatchObject([note, { payload: "big" }, note, note]);
 });
 
 test("a page sends what the person presses, also when that brings back another field first", async () => {

@@ -47,7 +47,7 @@ export function createSubmissions(context: BootstrapContext) {
   }
 
   function send({ trigger, mode, payload = {} }: Submission = {}, form?: string): void {
-    if (isPaused || isRepeating) return;
+    if (isRepeating || (isPaused && mode !== "note")) return;
     if (typeof trigger !== "string" || trigger === "") {
       refuse('a trigger needs a non-empty name (data-kyr-send="...")');
     } else if (trigger.length > maxTriggerLength) {
@@ -117,7 +117,10 @@ export function createSubmissions(context: BootstrapContext) {
       isRepeating = false;
     },
 
-    /** The page may answer repeated events after a delay, so this lasts until the person presses something in it. */
+    /**
+     * The page may answer repeated events after a delay, so it can't start the agent until the person presses
+     * something in it. Its notes may tell what they typed just before they left.
+     */
     pause(): void {
       isPaused = true;
     },
