@@ -220,6 +220,11 @@ const EDITOR_FAULTS = [
     fault: /(focusout\(event\) \{\s*if \(!this\._focusEventsAllowed \|\| !this\.isAttachedToDOM)\)/,
     mended: "$1 || event.target === document.activeElement)",
   },
+  // Whoever types, scrolls to a page that isn't drawn yet and then leaves the tool could pick none any more.
+  {
+    fault: /this\._uiManager\.currentLayer(?=\.div\.focus\()/,
+    mended: "$&?",
+  },
   // Ctrl+S and Ctrl+P would end the typing, and what is typed next would be lost.
   {
     fault: /\[\["ctrl\+s", "mac\+meta\+s", [^\]]*\], proto\.commitOrRemove, \{[^}]*\}\], /,

@@ -615,6 +615,22 @@ test("a page keeps the caret while others are read", async () => {
   ]);
 });
 
+test("whoever leaves a text from a page that isn't drawn yet can pick the next tool", async () => {
+  const viewer = await view(await leasePdf(9));
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await viewer.page.keyboard.type("Paid");
+  await viewer.frame.locator("body").evaluate(() => {
+    // pdf.js draws in animation frames.
+    window.requestAnimationFrame = () => 0;
+  });
+  await viewer.run(({ instance }) =>
+    instance.setViewState((state) => state.set("currentPageIndex", 8)),
+  );
+  await viewer.button("Done").click();
+  await viewer.pickTool("Draw", "inkEditing");
+});
+
 test("zooming and hiding the pages loses no letter of a field or text", async () => {
   const viewer = await view(await alteredLease(addForm));
   const { keyboard } = viewer.page;
