@@ -118,8 +118,8 @@ export function createSubmissions(context: BootstrapContext) {
     },
 
     /**
-     * The page may answer repeated events after a delay, so it can't start the agent until the person presses
-     * something in it. Its notes may tell what they typed just before they left.
+     * The page may answer repeated events after a delay, so it can't start the agent or submit a form until the
+     * person presses something in it. Its other notes may tell what they typed just before they left.
      */
     pause(): void {
       isPaused = true;
