@@ -226,7 +226,7 @@ test("text can be read on what is drawn behind it", async () => {
 });
 
 test("accents and brackets without end take no more time than other text", async () => {
-  const accents = paragraph(`д${"\u0301".repeat(100_000)}${"\u0316".repeat(100_000)}`);
+  const accents = paragraph(`д${"\u0301".repeat(150_000)}${"\u0316".repeat(150_000)}`);
   const brackets = paragraph("「".repeat(100_000));
   await pdfOf([accents, brackets], undefined, async () => FONT);
-}, 20_000);
+});
