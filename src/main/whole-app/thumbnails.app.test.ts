@@ -1,6 +1,10 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { docxOf, paragraph as wordParagraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import {
+  docxOf,
+  picture,
+  paragraph as wordParagraph,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -62,6 +66,8 @@ test("a Word file's thumbnail shows its first page", async () => {
   const short = docxOf([...lines(3), nextPage, ...lines(60)]);
   expect(await thumbnailOf("a.docx", short)).toMatchObject({ ...page, ink: [true, false] });
   expect(await thumbnailOf("b.docx", docxOf(lines(60)))).toMatchObject({ ink: [true, true] });
+  const logo = docxOf(wordParagraph(picture()));
+  expect(await thumbnailOf("logo.docx", logo)).toMatchObject({ ink: [true, false] });
   await expect(thumbnailOf("cut.docx", short.slice(0, 200))).rejects.toThrow("can't be opened");
 });
 

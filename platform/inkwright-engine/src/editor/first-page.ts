@@ -36,7 +36,7 @@ export async function pictureOfFirstPage(
   const page = pageSetupOf(sectionAt(state, blocksOf(bodyOf(state))[0]));
   const [width, height] = [page.width / TWIPS_PER_PIXEL, page.height / TWIPS_PER_PIXEL];
   // Markup reaches a canvas only inside an SVG picture, which can load and run nothing.
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="100%" height="100%">${markupOfFirstSheet(document)}</foreignObject></svg>`;
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><foreignObject width="100%" height="100%">${await markupOfFirstSheet(document)}</foreignObject></svg>`;
   const picture = new Image();
   await new Promise((resolve, reject) => {
     picture.onload = resolve;
@@ -52,7 +52,7 @@ export async function pictureOfFirstPage(
 }
 
 /** The first sheet with its styles, as XHTML. */
-function markupOfFirstSheet(document: InkwrightDocument): string {
+async function markupOfFirstSheet(document: InkwrightDocument): Promise<string> {
   const project = createProjector();
   const sheets = project(storeOf(document).state, BLOCKS_ON_A_PAGE).children;
   // Continuous sections share the page.
@@ -72,10 +72,21 @@ function markupOfFirstSheet(document: InkwrightDocument): string {
     root.append(drawn);
     for (const paragraph of drawn.querySelectorAll<HTMLElement>("[data-tabs]"))
       alignTabs(paragraph);
+    const { bottom } = drawn.firstElementChild!.getBoundingClientRect();
+    for (const picture of drawn.querySelectorAll("img")) {
+      if (picture.getBoundingClientRect().top < bottom) await embed(picture);
+      else picture.removeAttribute("src");
+    }
   } finally {
     root.host.remove();
   }
   return new XMLSerializer().serializeToString(
     create("div", {}, create("style", {}, STYLES), drawn),
   );
+}
+
+/** Puts a picture's bytes into its address, because an SVG picture can't load anything. */
+async function embed(picture: HTMLImageElement): Promise<void> {
+  const file = await (await fetch(picture.src)).blob();
+  picture.src = `data:${file.type};base64,${(await file.bytes()).toBase64()}`;
 }

@@ -32,21 +32,26 @@ const LABELS: [RegExp, string][] = [
   [/picture/i, "Picture"],
 ];
 
-/** Only pictures inside the package are shown, so a document can't make the page fetch anything. */
+/** Frees the address of a picture once no state of a document holds its bytes any more. */
+const addresses = new FinalizationRegistry<string>((address) => URL.revokeObjectURL(address));
+
+/** An address that only this page can read. One with the bytes in it would take seconds for photos. */
 const addressOf = cached((bytes: Uint8Array) => {
   const info = imageInfoOf(bytes);
-  return info ? `data:image/${info.extension};base64,${bytes.toBase64()}` : null;
+  if (!info) return null;
+  const file = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: `image/${info.extension}` });
+  const address = URL.createObjectURL(file);
+  addresses.register(bytes, address);
+  return address;
 });
 
-/** The address of the picture in a drawing of this part, which holds the picture itself. */
-export function pictureAddress(
-  drawing: XmlElement,
-  state: PackageState,
-  part: string,
-): string | null {
+/**
+ * The bytes of the picture in a drawing of this part. Only pictures inside the package are shown, so a
+ * document can't make the page fetch anything.
+ */
+export function pictureBytes(drawing: XmlElement, state: PackageState, part: string) {
   const link = relationshipById(state, part, pictureIdOf(chosenCopy(drawing)));
-  const bytes = link && !link.external ? partBytes(state, link.target) : undefined;
-  return bytes ? addressOf(bytes) : null;
+  return link && !link.external ? partBytes(state, link.target) : undefined;
 }
 
 /** How a picture, shape or formula is drawn. What can't be drawn is a box with a label. */
@@ -70,7 +75,8 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
     const style = css({ width: size.width, ...floatOf(object), ...shapeColors(object) });
     return { dom: { class: "text-box", style }, blocks };
   }
-  const src = pictureAddress(object, context.state, context.part);
+  const picture = pictureBytes(object, context.state, context.part);
+  const src = picture && addressOf(picture);
   if (src)
     return {
       dom: {

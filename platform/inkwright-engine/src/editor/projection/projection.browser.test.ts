@@ -273,6 +273,13 @@ test("pictures and text boxes are drawn; a linked picture is a labelled box and 
   expect(root.innerHTML).not.toContain("example.org");
 });
 
+test("a picture's address doesn't hold its bytes, which would take seconds for photos", async () => {
+  const { root } = await mountEditor(docxOf(paragraph([picture()])));
+  const image = root.querySelector<HTMLImageElement>("img[src]")!;
+  await image.decode();
+  expect(image.src).toMatch(/^blob:/);
+});
+
 test("the first page is drawn with its picture, and without what follows it", async () => {
   const cover = paragraph(picture(72, 36), "<w:sectPr/>");
   const canvas = await drawFirstPage(docxOf([cover, paragraph("Later")]), 264);

@@ -136,7 +136,7 @@ export function drawSheet({ attrs }: Node): { dom: HTMLElement; contentDOM: HTML
 }
 
 function drawObject({ dom, text, blocks }: ObjectDrawing): HTMLElement {
-  // A picture's address holds all its bytes, which are not to stay behind in the cache.
+  // In the cache, a picture would stay in memory when its document has gone.
   const { src, ...rest } = dom;
   const object = elementWith(src ? "img" : "span", rest);
   if (src) object.setAttribute("src", src);

@@ -8,7 +8,7 @@ import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
 import { child, element, type XmlNode } from "../../xml/tree.ts";
 import type { ClippedPicture, Clipping } from "../commands/pasting.ts";
 import { type Snapshot, selectedPieces, selectedText } from "../commands/selection.ts";
-import { pictureAddress } from "../projection/objects.ts";
+import { pictureBytes } from "../projection/objects.ts";
 
 const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
 /** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
@@ -50,11 +50,12 @@ export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
 
   function contentOf({ type, element: object, run, text }: Piece): XmlNode[] {
     if (type === "image") {
-      const src = pictureAddress(object, state, part.name);
+      const bytes = pictureBytes(object, state, part.name);
+      const info = bytes && imageInfoOf(bytes);
+      if (!info) return [];
+      const src = `data:image/${info.extension};base64,${bytes.toBase64()}`;
       const width = Math.round(extentOf(object).width * PIXELS_PER_POINT);
-      return src
-        ? [element("img", { ...addressed(src), ...(width > 0 && { width: String(width) }) })]
-        : [];
+      return [element("img", { ...addressed(src), ...(width > 0 && { width: String(width) }) })];
     }
     if (text === OBJECT_CHARACTER) return [];
     const formatting = formattingOf(child(run, "w:rPr"));
