@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { type AddressedElement, addressElements } from "@kyr/docx-model/addressing.ts";
 import type { DecisionResult, Draft, ThreadStatus } from "@kyr/docx-model/draft.ts";
@@ -338,14 +339,16 @@ export class AuthoringDocument {
   async #commitLocally<Result>(name: string, source: string, payload: EditorPayload) {
     const { options, rules } = payload;
     const callback = rebuild<unknown, Result>(source);
-    const before = await this.#jsonHash();
+    // No callback can change a picture, and comparing photos would take seconds.
+    const textOf = () => this.#doc.saveDocument({ withoutPictures: true });
+    const before = await textOf();
     const arg: unknown = JSON.parse(JSON.stringify(payload.arg));
     const run = async (draft: Draft) =>
       structuredClone(await guardedEdit(draft, callback, arg, rules));
     const result = await this.#labelledFor(options?.review.author, () =>
       this.#runTransaction(true, run, options ?? undefined),
     );
-    if ((await this.#jsonHash()) !== before) this.#changed = true;
+    if (!isDeepStrictEqual(await textOf(), before)) this.#changed = true;
     else console.warn(`authoring: ${name} committed but the document's saved JSON did not change`);
     return result;
   }
@@ -368,10 +371,6 @@ export class AuthoringDocument {
   async #reloadFrom(editor: EditorRoute): Promise<void> {
     this.#doc = await editor.reload();
     labelParticipant(this.#doc);
-  }
-
-  async #jsonHash(): Promise<string> {
-    return sha256Hex(await this.#doc.saveDocumentJSONString());
   }
 
   async #write(path: string, format: ExportFormat, diskDigest: string | null): Promise<void> {

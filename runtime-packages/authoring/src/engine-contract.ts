@@ -22,8 +22,8 @@ export interface EngineDocument {
   ): Promise<Result>;
   getParticipant(): Participant;
   setParticipant(participant: Participant): void;
-  saveDocument(): Promise<unknown>;
-  saveDocumentJSONString(): Promise<string>;
+  /** Without its pictures, a document is much smaller. */
+  saveDocument(options?: { withoutPictures?: boolean }): Promise<unknown>;
   export(options: { format: ExportFormat }): Promise<Uint8Array>;
 }
 

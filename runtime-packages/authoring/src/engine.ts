@@ -11,6 +11,7 @@ import { loadRealCreateSystem } from "./runtime.ts";
 const ENGINE_KIND = "inkwright";
 
 const READ_EDITOR_MODEL = "async (ctx) => ctx.document.saveDocument()";
+const READ_EDITOR_TEXT = "async (ctx) => ctx.document.saveDocument({ withoutPictures: true })";
 
 /** The app's side: the documents that are open on screen. */
 export interface LiveDocumentHost {
@@ -33,6 +34,11 @@ interface SystemOptions {
 export interface AuthoringOptions extends SystemOptions {
   host?: LiveDocumentHost;
   canonicalise?: (path: string) => Promise<string>;
+  /**
+   * Copies from the editor come without their pictures, which take seconds to send. Only for callers that
+   * don't export them.
+   */
+  withoutPictures?: boolean;
   /** Replaces the way in which a saved document is put on disk. */
   writeFile?: FileWriter;
 }
@@ -93,6 +99,7 @@ class AuthoringSystem {
 /** Creates the surface. The engine itself is loaded when the first document needs it. */
 export function createEngine(options: AuthoringOptions = {}): AuthoringEngine {
   const { host, canonicalise, writeFile } = options;
+  const readEditor = options.withoutPictures ? READ_EDITOR_TEXT : READ_EDITOR_MODEL;
   const system = new AuthoringSystem(options);
 
   async function editorFor(path: string, fileName: string): Promise<EditorRoute | undefined> {
@@ -106,7 +113,7 @@ export function createEngine(options: AuthoringOptions = {}): AuthoringEngine {
     return {
       evaluate: (source, arg, author) => host.evaluate(live.sessionId, source, arg, author),
       async reload() {
-        const model = await host.evaluate(live.sessionId, READ_EDITOR_MODEL);
+        const model = await host.evaluate(live.sessionId, readEditor);
         return (await system.getSystem()).loadDocument(model);
       },
     };

@@ -42,6 +42,7 @@ serveRequests<WordRequest, WordOutcome>(async (request) => {
     writeFile: (_, bytes, digest) => {
       changed = { bytes, digest };
     },
+    withoutPictures: true,
     ...(editors && { host: hostOver(editors), canonicalise: async (path) => path }),
   });
   try {

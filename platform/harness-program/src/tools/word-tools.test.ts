@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { monitorEventLoopDelay } from "node:perf_hooks";
@@ -143,6 +144,26 @@ test("a change that the open editor is making when the agent is stopped is waite
   const result = await textFromTool(tools, "replace-text", args, stop.signal);
   expect(result).toContain("a.docx is saved.");
   expect(await use("list-revisions")).toContain("yearly");
+});
+
+test("pictures stay in the open editor, whose text is read and changed", async () => {
+  const files = partsOf(docxOf([paragraph(picture()), paragraph("Rent is due monthly.")]));
+  const photo = randomBytes(50_000).toString("hex");
+  const editor = await openInEditor(zipOf({ ...files, "word/media/pixel.png": photo }));
+  const sizes: number[] = [];
+  const { use } = toolsOn(LEASE, "a.docx", {
+    liveDocument: async () => ({ sessionId: "viewer:1:/a.docx", kind: "inkwright" }),
+    async evaluate(_, ...script) {
+      const result = await editor.evaluate(...script);
+      sizes.push(JSON.stringify(result).length);
+      return result;
+    },
+  });
+  await use("replace-text", { find: "monthly", replacement: "yearly" });
+  expect(await use("list-revisions")).toContain("yearly");
+  expect(Math.max(...sizes)).toBeLessThan(photo.length / 4);
+  const edited = partsOf(await editor.document.export({ format: "docx" }));
+  expect(edited["word/media/pixel.png"]).toBe(photo);
 });
 
 test("a change stays reported when the editor closes before it can be read back", async () => {

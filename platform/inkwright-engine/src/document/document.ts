@@ -4,7 +4,7 @@ import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
-import { type SavedDocument, savedFormOf } from "../formats/saved-document.ts";
+import { type SavedDocument, type SavingOptions, savedFormOf } from "../formats/saved-document.ts";
 import { asksForTracking } from "../model/revisions.ts";
 import { isSamePackage } from "../package/package.ts";
 import { DocumentStore, type Participant } from "./store.ts";
@@ -36,7 +36,7 @@ export interface InkwrightDocument {
   getParticipant(): Participant;
   /** Sets who replies to comments in the transactions that are called from now on. */
   setParticipant(participant: Participant): void;
-  saveDocument(): Promise<SavedDocument>;
+  saveDocument(options?: SavingOptions): Promise<SavedDocument>;
   /** The saved document as JSON text, which changes only when the document does. */
   saveDocumentJSONString(): Promise<string>;
   /** The document as a file. An unchanged DOCX gives the bytes that it was imported from. */
@@ -63,7 +63,7 @@ export function createDocument(
     setParticipant(participant) {
       store.participant = { ...participant };
     },
-    saveDocument: async () => savedFormOf(store),
+    saveDocument: async (options) => savedFormOf(store, options),
     saveDocumentJSONString: async () => JSON.stringify(savedFormOf(store)),
     export: ({ format }) => exportFile(store, format, store.findFont),
   };

@@ -50,7 +50,12 @@ export function createDocumentSystem(findFont = noFonts): InkwrightSystem {
   return {
     // The document keeps the bytes, so it takes a copy that the caller can't change.
     import: (bytes, { fileName } = {}) =>
-      open(fileName, () => readFile(new Uint8Array(bytes).slice(), fileName ?? "")),
+      open(fileName, () =>
+        readFile(
+          new Uint8Array(ArrayBuffer.isView(bytes) ? bytes : bytes.slice(0)),
+          fileName ?? "",
+        ),
+      ),
     createDocumentFromPlaintext: (text) =>
       open(undefined, () => ({ state: documentOfText(text), lossyFormat: null })),
     loadDocument: (model) => open(undefined, () => readSavedForm(model)),

@@ -1,6 +1,11 @@
 import { blocksOf } from "../model/blocks.ts";
 import { bodyOf } from "../model/parts.ts";
-import { type PackageState, packageBytes, readPackage } from "../package/package.ts";
+import {
+  type PackageState,
+  packageBytes,
+  readPackage,
+  withoutPictures,
+} from "../package/package.ts";
 import { cached } from "../xml/tree.ts";
 import { checkedDocument } from "./docx.ts";
 import type { ExportFormat, Imported } from "./formats.ts";
@@ -23,8 +28,17 @@ const VERSION = 1;
 
 const base64Of = cached((state: PackageState) => packageBytes(state).toBase64());
 
+/** What a saved document may leave out. */
+export interface SavingOptions {
+  /** Many times smaller, for readers of the text. */
+  withoutPictures?: boolean;
+}
+
 /** The saved form of a document. Equal states give equal JSON. */
-export function savedFormOf({ state, lossyFormat }: Imported): SavedDocument {
+export function savedFormOf(
+  { state, lossyFormat }: Imported,
+  options: SavingOptions = {},
+): SavedDocument {
   const elements = blocksOf(bodyOf(state)).map(
     ({ name }) => ({ type: name === "w:p" ? "paragraph" : "table" }) as const,
   );
@@ -33,7 +47,7 @@ export function savedFormOf({ state, lossyFormat }: Imported): SavedDocument {
     version: VERSION,
     container: { document: { body: { elements } } },
     lossyFormat,
-    package: base64Of(state),
+    package: base64Of(options.withoutPictures ? withoutPictures(state) : state),
   };
 }
 

@@ -81,6 +81,15 @@ export function withoutPart(state: PackageState, name: string): PackageState {
   return { parts };
 }
 
+/** The document with an empty file for each picture, for readers of its text. */
+export function withoutPictures(state: PackageState): PackageState {
+  const parts = [...state.parts].map(([name, part]): [string, Part] => [
+    name,
+    name.includes("/media/") ? zipEntry(part.name, new Uint8Array(), true) : part,
+  ]);
+  return { parts: new Map(parts) };
+}
+
 /** The same document without the bytes that exporting it has cached, for a history that keeps many. */
 export function withoutExports(state: PackageState): PackageState {
   if (sources.has(state)) return state;

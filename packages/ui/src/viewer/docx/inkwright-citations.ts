@@ -52,7 +52,7 @@ export function inkwrightCitations(
   async function place(citations: CitedBlock[], active?: CitedBlock): Promise<PlacedPassage[]> {
     const document = editor.currentDocument();
     const surfaces = textSurfaces(await readModel(draftReader(document)));
-    const saved = await document.saveDocument();
+    const saved = await document.saveDocument({ withoutPictures: true });
     return Promise.all(
       citations.map(async (cited) => {
         const label = cited.pointer ?? `"${cited.blockText?.slice(0, LABEL_LENGTH)}"`;

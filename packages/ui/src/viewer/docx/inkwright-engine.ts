@@ -77,7 +77,7 @@ export interface InkwrightDocument {
   /** Whether the file asks programs to track what is changed in it. */
   asksForTracking(): boolean;
   export(options: { format: "docx" }): Promise<ArrayBuffer | Uint8Array>;
-  saveDocument(): Promise<SavedDocument>;
+  saveDocument(options?: { withoutPictures?: boolean }): Promise<SavedDocument>;
 }
 
 /** An editor on the page. */
