@@ -74,7 +74,8 @@ async function markupOfFirstSheet(document: InkwrightDocument): Promise<string> 
       alignTabs(paragraph);
     const { bottom } = drawn.firstElementChild!.getBoundingClientRect();
     for (const picture of drawn.querySelectorAll("img")) {
-      if (picture.getBoundingClientRect().top < bottom) await embed(picture);
+      const isOnPage = picture.checkVisibility() && picture.getBoundingClientRect().top < bottom;
+      if (isOnPage) await embed(picture);
       else picture.removeAttribute("src");
     }
   } finally {
