@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { type AddressedElement, addressElements } from "@kyr/docx-model/addressing.ts";
 import type { DecisionResult, Draft, ThreadStatus } from "@kyr/docx-model/draft.ts";
@@ -340,15 +339,15 @@ export class AuthoringDocument {
     const { options, rules } = payload;
     const callback = rebuild<unknown, Result>(source);
     // No callback can change a picture, and comparing photos would take seconds.
-    const textOf = () => this.#doc.saveDocument({ withoutPictures: true });
-    const before = await textOf();
+    const content = () => this.#doc.saveDocumentJSONString({ withoutPictures: true });
+    const before = await content();
     const arg: unknown = JSON.parse(JSON.stringify(payload.arg));
     const run = async (draft: Draft) =>
       structuredClone(await guardedEdit(draft, callback, arg, rules));
     const result = await this.#labelledFor(options?.review.author, () =>
       this.#runTransaction(true, run, options ?? undefined),
     );
-    if (!isDeepStrictEqual(await textOf(), before)) this.#changed = true;
+    if ((await content()) !== before) this.#changed = true;
     else console.warn(`authoring: ${name} committed but the document's saved JSON did not change`);
     return result;
   }

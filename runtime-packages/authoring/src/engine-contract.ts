@@ -22,8 +22,9 @@ export interface EngineDocument {
   ): Promise<Result>;
   getParticipant(): Participant;
   setParticipant(participant: Participant): void;
+  saveDocument(): Promise<unknown>;
   /** Without its pictures, a document is much smaller. */
-  saveDocument(options?: { withoutPictures?: boolean }): Promise<unknown>;
+  saveDocumentJSONString(options?: { withoutPictures?: boolean }): Promise<string>;
   export(options: { format: ExportFormat }): Promise<Uint8Array>;
 }
 

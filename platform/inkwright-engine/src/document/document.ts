@@ -38,7 +38,7 @@ export interface InkwrightDocument {
   setParticipant(participant: Participant): void;
   saveDocument(options?: SavingOptions): Promise<SavedDocument>;
   /** The saved document as JSON text, which changes only when the document does. */
-  saveDocumentJSONString(): Promise<string>;
+  saveDocumentJSONString(options?: SavingOptions): Promise<string>;
   /** The document as a file. An unchanged DOCX gives the bytes that it was imported from. */
   export(options: { format: ExportFormat }): Promise<Uint8Array>;
 }
@@ -64,7 +64,7 @@ export function createDocument(
       store.participant = { ...participant };
     },
     saveDocument: async (options) => savedFormOf(store, options),
-    saveDocumentJSONString: async () => JSON.stringify(savedFormOf(store)),
+    saveDocumentJSONString: async (options) => JSON.stringify(savedFormOf(store, options)),
     export: ({ format }) => exportFile(store, format, store.findFont),
   };
   stores.set(document, store);
