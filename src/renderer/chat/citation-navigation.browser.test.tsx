@@ -80,6 +80,19 @@ test("a citation of the document on a folded canvas unfolds it", async () => {
   expect(desktop.showViewerCitation).toHaveBeenCalledWith(PAGE);
 });
 
+test("a document that the person closes right after a click on its citation stays closed", async () => {
+  const shown = Promise.withResolvers<boolean>();
+  const desktop = inJob({ showViewerCitation: () => shown.promise });
+  openFile("a.pdf", "pdf");
+  const click = handleCitationClick(PAGE, "a.pdf");
+  await expect.poll(() => desktop.showViewerCitation.mock.calls).toHaveLength(1);
+  closeActiveTab();
+  await expect.poll(() => selectedCanvas.get()).toBeUndefined();
+  shown.resolve(false);
+  await click;
+  expect(selectedCanvas.get()).toBeUndefined();
+});
+
 test("a cited document opens by the name that the disk has for it", async () => {
   const desktop = inJob({ fsExists: () => ({ ...FILE, path: "disk.pdf" }) });
   await handleCitationClick(PAGE, "cited.pdf");
