@@ -1,3 +1,4 @@
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import { createDocumentReader } from "./api/document-reader.ts";
 import { isHeadlessHost } from "./app/environment.ts";
@@ -19,6 +20,9 @@ import { outsideDocumentPath } from "./workspaces/external-links.ts";
 export interface AppParts extends Omit<CompositionParts, "mainWindow"> {
   fatal: FatalPath;
 }
+
+/** How long an end that nobody can call off waits for the page, which may hang. */
+const LAST_WORDS_MS = 3000;
 
 type Services = ReturnType<typeof composeServices>;
 
@@ -144,4 +148,9 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
     giveUp: () => endWithWindow("The window keeps crashing."),
   });
   window.beforeClose(services.settleEdits);
+  // A signal that ends the app can overtake the last words that were typed in the page.
+  window.beforeClose(async (canAsk) => {
+    if (!canAsk) await valueWithin(page.runScript("0"), LAST_WORDS_MS);
+    return "leave";
+  });
 }
