@@ -3,7 +3,12 @@ import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { closeActiveTab, collapseCanvas, openFile } from "../canvas/canvas-operations.ts";
+import {
+  closeActiveTab,
+  collapseCanvas,
+  openFile,
+  selectTab,
+} from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import { deskNow } from "../desk/desk-activity.ts";
@@ -92,6 +97,28 @@ test("a document that the person closes right after a click on its citation stay
   await click;
   expect(selectedCanvas.get()).toBeUndefined();
 });
+
+test.each<[string, () => unknown]>([
+  ["closes its document", closeActiveTab],
+  ["turns to another tab", () => selectTab(selectedCanvas.get()!.tabs[0]!.id)],
+  ["clicks a citation of another document", () => handleCitationClick(PAGE, "b.pdf")],
+])(
+  "a citation that is still being shown leaves no error behind when the person %s",
+  async (_, leave) => {
+    const shown = Promise.withResolvers<boolean>();
+    const desktop = inJob({ showViewerCitation: () => shown.promise });
+    openFile("b.pdf", "pdf");
+    openFile("a.docx", "inkwright");
+    await expect.poll(() => topDocument.get()?.docPath).toBe("a.docx");
+    const click = handleCitationClick(PAGE, "a.docx");
+    await expect.poll(() => desktop.showViewerCitation.mock.calls).toHaveLength(1);
+    leave();
+    await expect.poll(() => topDocument.get()?.docPath).toBe("b.pdf");
+    shown.reject(new Error("The document is gone."));
+    await click;
+    expect([topDocument.get()?.docPath, panelError.get()]).toEqual(["b.pdf", undefined]);
+  },
+);
 
 test("a cited document opens by the name that the disk has for it", async () => {
   const desktop = inJob({ fsExists: () => ({ ...FILE, path: "disk.pdf" }) });

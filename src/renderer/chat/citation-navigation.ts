@@ -69,7 +69,7 @@ export async function handleCitationClick(
   const agentId = selectedAgentId.get();
   if (agentId === undefined) return;
   const number = isWanted ? latestNavigation : ++latestNavigation;
-  const [openPath, openTab] = [topDocument.get()?.docPath, selectedCanvas.get()?.activeTabId];
+  const openPath = topDocument.get()?.docPath;
   const isCurrent = () =>
     number === latestNavigation && selectedAgentId.get() === agentId && isWanted?.() !== false;
 
@@ -81,14 +81,14 @@ export async function handleCitationClick(
   activateCitation(target, agentId, docPath);
   const readOnly = file.exists && file.readOnly === true;
   const clicked = file.exists && !unprompted;
-  // The person may close the document before the place in it is shown.
-  const isOpen = () => selectedCanvas.get()?.tabs.some(({ id }) => id === openTab) === true;
-  const isStillWanted = () => isCurrent() && (openPath !== docPath || isOpen());
+  // The person may close or leave the document before the place in it is shown.
+  const isStillWanted = () =>
+    isCurrent() && (openPath !== docPath || topDocument.get()?.docPath === docPath);
   const navigation = { agentId, docPath, readOnly, clicked, isCurrent: isStillWanted };
   try {
     await openCitedDocument(target, navigation);
   } catch (error) {
-    panelError.set(describeError(error));
+    if (isStillWanted()) panelError.set(describeError(error));
   }
 }
 
