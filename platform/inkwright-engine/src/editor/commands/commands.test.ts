@@ -113,11 +113,14 @@ test.each<[string, number, Command, string]>([
 });
 
 test.each([
-  ["in a line", paragraph(["Dear ", promptControl(PROMPT), "!"]), "Dear Ann!"],
-  ["that has a paragraph", promptControl(paragraph(PROMPT)), "Ann"],
-])("typing in the prompt of a content control %s replaces it", async (_, body, text) => {
+  ["in a line", paragraph(["Dear ", promptControl(PROMPT), "!"]), 9, "Dear Ann!"],
+  ["in a line, from behind it,", paragraph(["Dear ", promptControl(PROMPT)]), 16, "Dear Ann"],
+  ["that starts a line, from there,", paragraph([promptControl(PROMPT), "!"]), 0, "Ann!"],
+  ["with two looks", paragraph(["Dear ", promptControl(PROMPT + run(" Or here."))]), 9, "Dear Ann"],
+  ["that has a paragraph", promptControl(paragraph(PROMPT)), 9, "Ann"],
+])("typing in the prompt of a content control %s replaces it", async (_, body, offset, text) => {
   const { document, session, at } = await sessionOn(docxOf(body));
-  session.select(caretAt(at("Click", 0).key, 9));
+  session.select(caretAt(at("Click", 0).key, offset));
   for (const letter of "Ann") session.type(letter);
   expect(await textsOf(document)).toEqual([text]);
   expect(await markupOf(document)).not.toContain("rStyle");

@@ -119,18 +119,25 @@ export const selectedStretches = cached(
   },
 );
 
-/** A stretch that ends within a choice or prompt of a form takes in all of it. */
+/**
+ * A stretch that ends within a choice or prompt of a form takes in all of it. So does a caret beside the
+ * prompt of a content control, if what is typed there joins the control.
+ */
 export function withWholeChoices({ paragraph, begin, end }: Anchor): Anchor {
-  const isWhole = (piece: Piece) => isFormChoice(piece) || piece.wrappers.some(showsPlaceholder);
-  const choiceAt = (offset: number) =>
-    piecesOf(paragraph).find(
-      (piece) => piece.begin < offset && offset < piece.end && isWhole(piece),
-    );
-  return {
-    paragraph,
-    begin: choiceAt(begin)?.begin ?? begin,
-    end: choiceAt(end)?.end ?? end,
-  };
+  const texts = piecesOf(paragraph).filter(({ type }) => type === "text");
+  const forms = Map.groupBy(texts, (piece) =>
+    isFormChoice(piece) ? piece.element : piece.wrappers.findLast(showsPlaceholder),
+  );
+  const whole = { paragraph, begin, end };
+  for (const [form, pieces] of forms) {
+    if (!form) continue;
+    const [first, last] = [pieces[0]!.begin, pieces.at(-1)!.end];
+    const isJoined =
+      form.name === "w:sdt" && begin === end && first < Math.max(1, begin) && end <= last;
+    if (isJoined || (first < begin && begin < last)) whole.begin = first;
+    if (isJoined || (first < end && end < last)) whole.end = last;
+  }
+  return whole;
 }
 
 function edgeOf(story: readonly XmlElement[], side: "start" | "end"): StoryPlace {
