@@ -150,6 +150,18 @@ const TEXT_EDITS: [string, string[], string | undefined, (view: TextView) => unk
   ],
 ];
 
+test("what replaces the prompt of a content control around a paragraph doesn't look like one", async () => {
+  const styles =
+    '<w:style w:type="character" w:styleId="Platzhaltertext"><w:name w:val="Placeholder Text"/></w:style>';
+  const prompt = paragraph(run("Click here.", '<w:rStyle w:val="Platzhaltertext"/><w:b/>'));
+  const control = `<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`;
+  for (const author of [undefined, "Ann"]) {
+    const document = await openFixture(control, { styles });
+    await edit(document, (draft) => draft.replaceText("Click here.", "Main Street 5"), author);
+    expect(await markupOf(document)).toContain("<r><rPr><b/></rPr><t>Main Street 5</t></r>");
+  }
+});
+
 test.each(TEXT_EDITS)("%s", async (_, content, author, change, expected) => {
   const document = await openFixture(paragraph(content));
   await edit(document, (draft) => void change(paragraphAt(draft, 0).asTextView()), author);

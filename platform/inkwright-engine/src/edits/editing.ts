@@ -1,6 +1,7 @@
 import { relatedXml, storyPartsOf } from "../model/parts.ts";
 import { withProperty } from "../model/properties.ts";
 import { revisionsOf } from "../model/revisions.ts";
+import { styleSheetOf } from "../model/styles.ts";
 import { timeToState } from "../model/times.ts";
 import type { PackageState } from "../package/package.ts";
 import {
@@ -22,6 +23,8 @@ export interface Editing {
   readonly date: string;
   /** Whether hidden text is seen by whoever edits, who may then mean to change it. */
   readonly seesHiddenText: boolean;
+  /** The style of the prompts in content controls, which nothing else is to look like. */
+  readonly promptStyle: string | undefined;
   /** Returns an id greater than any in the package. */
   newId(): string;
 }
@@ -49,6 +52,7 @@ export function beginEditing(
     author,
     date: timeToState(),
     seesHiddenText,
+    promptStyle: styleSheetOf(state).find("character", "Placeholder Text")?.id,
     newId() {
       lastId = (lastId ?? highestIdOf(state)) + 1;
       return String(lastId);

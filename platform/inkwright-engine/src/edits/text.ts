@@ -11,7 +11,12 @@ import {
   plainTextOf,
   type TextRange,
 } from "../model/pieces.ts";
-import { markPropertiesOf, switchOf, updateProperties } from "../model/properties.ts";
+import {
+  markPropertiesOf,
+  propertyValue,
+  switchOf,
+  updateProperties,
+} from "../model/properties.ts";
 import {
   cached,
   child,
@@ -22,7 +27,6 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
-import { showsPlaceholder } from "./enclosures.ts";
 import {
   HIDING_PROPERTIES,
   hasOwnMark,
@@ -251,9 +255,10 @@ function insertAt(
     slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
   const inherited = inheritedProperties(paragraph, leaves, index, source);
   const isShown = switchOf(child(inherited, "w:vanish")) !== true;
+  const isPromptStyle = propertyValue(inherited, "w:rStyle") === editing.promptStyle;
   const kept = without(
     inherited,
-    ...(isOutsideLink || outer.some(showsPlaceholder) ? ["w:rStyle"] : []),
+    ...(isOutsideLink || isPromptStyle ? ["w:rStyle"] : []),
     ...(isShown || (staysHidden && editing.seesHiddenText) ? [] : HIDING_PROPERTIES),
   );
   const properties = elementsOf(kept).length > 0 ? kept : undefined;

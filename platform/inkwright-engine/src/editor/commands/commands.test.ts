@@ -29,7 +29,11 @@ import { Session } from "./session.ts";
 import { goToCell, removeRow } from "./tables.ts";
 import { breakParagraph, pasteLines, typeText } from "./typing.ts";
 
-const PROMPT = run("Click here.", '<w:rStyle w:val="PlaceholderText"/>');
+const PROMPT = run("Click here.", '<w:rStyle w:val="Platzhaltertext"/>');
+
+/** For the part `styles`: that of prompts, in a file of a German word processor. */
+const PROMPT_STYLE =
+  '<w:style w:type="character" w:styleId="Platzhaltertext"><w:name w:val="Placeholder Text"/></w:style>';
 
 /** A content control that shows a prompt. */
 function promptControl(content: string): string {
@@ -119,7 +123,7 @@ test.each([
   ["with two looks", paragraph(["Dear ", promptControl(PROMPT + run(" Or here."))]), 9, "Dear Ann"],
   ["that has a paragraph", promptControl(paragraph(PROMPT)), 9, "Ann"],
 ])("typing in the prompt of a content control %s replaces it", async (_, body, offset, text) => {
-  const { document, session, at } = await sessionOn(docxOf(body));
+  const { document, session, at } = await sessionOn(docxOf(body, { styles: PROMPT_STYLE }));
   session.select(caretAt(at("Click", 0).key, offset));
   for (const letter of "Ann") session.type(letter);
   expect(await textsOf(document)).toEqual([text]);

@@ -185,11 +185,9 @@ function splitAtAll(
   ];
 }
 
-const withoutStyle: PropertiesChange = (properties) => without(properties, "w:rStyle");
-
 /** What makes new text visible if a style hides it: that of the text beside it, or the paragraph's. */
 const UNHIDING: readonly PropertiesChange[] = [
-  withoutStyle,
+  (properties) => without(properties, "w:rStyle"),
   (properties) => withValue(properties, "w:vanish", 0),
 ];
 
@@ -236,7 +234,7 @@ function replaceSelection(
   const look = lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
   let edited = replaceContent(place.paragraph, place, content, editing);
-  for (const change of [look && takeOver, isPrompt && withoutStyle, formatting]) {
+  for (const change of [look && takeOver, formatting]) {
     if (!change) continue;
     edited = { ...edited, paragraph: formatRange(edited.paragraph, edited.range, change, editing) };
   }
