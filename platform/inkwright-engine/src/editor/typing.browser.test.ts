@@ -12,6 +12,9 @@ import {
   textsOf,
 } from "../testing/documents.ts";
 import {
+  ann,
+  comment,
+  commented,
   docxOf,
   guided,
   listItem,
@@ -274,6 +277,18 @@ test.each<[string, [number, number], string[]]>([
   await press("!");
   expect(await textsOf(mounted.document)).toEqual(texts);
   expectViewToEqualModel(mounted);
+});
+
+test("the caret stays in the text when an agent only replies to a comment", async () => {
+  const comments = comment("Why?", ann(1));
+  const { document, select } = await mountEditor(
+    docxOf(paragraph(commented("rent", 1)), { comments }),
+  );
+  select([0, 4]);
+  await press("s");
+  await edit(document, (draft) => void draft.commentThreads().all()[0]!.reply("Because."));
+  await press("!");
+  expect(await textsOf(document)).toEqual(["rents!"]);
 });
 
 test("a word with a phonetic guide is not cut by typing, deleting or composing, and says why", async () => {
