@@ -21,7 +21,7 @@ export interface AppParts extends Omit<CompositionParts, "mainWindow"> {
   fatal: FatalPath;
 }
 
-/** How long an end that nobody can call off waits for the page, which may hang. */
+/** How long an end that nobody can call off waits for its pages, which may hang. */
 const LAST_WORDS_MS = 3000;
 
 type Services = ReturnType<typeof composeServices>;
@@ -134,7 +134,7 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
   const { page } = window;
   const drawn = firstScreenDrawn(page);
   services.attachViewers(window, drawn);
-  services.chatOverlay.attach(window, drawn);
+  const chatPages = [page, services.chatOverlay.attach(window, drawn)];
   services.followMainPage(page);
   const endWithWindow = (reason: string) =>
     void fatal("window crash", new WindowCrashError(reason));
@@ -148,9 +148,12 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
     giveUp: () => endWithWindow("The window keeps crashing."),
   });
   window.beforeClose(services.settleEdits);
-  // A signal that ends the app can overtake the last words that were typed in the page.
+  // A signal that ends the app can overtake the last words that were typed in a page.
   window.beforeClose(async (canAsk) => {
-    if (!canAsk) await valueWithin(page.runScript("0"), LAST_WORDS_MS);
+    if (canAsk) return "leave";
+    // A page's script would wait until it has loaded; that of its frame doesn't.
+    const answers = chatPages.map((each) => each.frames()[0]?.runScript("0"));
+    await valueWithin(Promise.allSettled(answers), LAST_WORDS_MS);
     return "leave";
   });
 }

@@ -1,3 +1,4 @@
+import type { ShellPage } from "@kyr/shell/page.ts";
 import type { EmbeddedView, Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
 import { recoverFromCrashes } from "./crash-recovery.ts";
@@ -5,7 +6,7 @@ import { recoverFromCrashes } from "./crash-recovery.ts";
 /** The transparent view in which the selected job's chat floats over the documents. */
 export interface ChatOverlayView {
   /** Creates the view in a new window, hidden. Its page loads when the window's first screen is `drawn`. */
-  attach(window: ShellWindow, drawn: Promise<void>): void;
+  attach(window: ShellWindow, drawn: Promise<void>): ShellPage;
   /** Shows the view at these window pixels with the zoom of the window's page, or hides it with null. */
   place(bounds: Rectangle | null, zoomFactor?: number): void;
   /** Closes the view, after which another can be attached. */
@@ -42,6 +43,7 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
         // A crashed view would cover the document. The next placement loads it again.
         giveUp: () => created.setVisible(false),
       });
+      return created.page;
     },
 
     place(bounds, zoomFactor = 1) {
