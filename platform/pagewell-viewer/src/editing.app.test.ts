@@ -115,11 +115,12 @@ test("saves in the middle of typing have the text so far and leave the caret alo
   const savedTexts = async () =>
     (await (await viewer.save()).listAnnotations()).flatMap(({ text }) => text ?? []);
   await viewer.pickTool("Add text", "freetextEditing");
-  for (const [y, words] of [
-    [300, ["The", "tenant", "pays"]],
-    [500, ["Paid", "in", "May"]],
+  for (const [x, y, words] of [
+    [300, 300, ["The", "tenant", "pays"]],
+    // Where the first one's bar appears.
+    [370, 330, ["Paid", "in", "May"]],
   ] as const) {
-    await viewer.pdfPage(1).click({ position: { x: 300, y } });
+    await viewer.pdfPage(1).click({ position: { x, y } });
     for (const [index, word] of words.entries()) {
       await keyboard.type(index > 0 ? ` ${word}` : word);
       await keyboard.press("Control+s");
