@@ -302,10 +302,15 @@ const VIEWER_FAULTS = [
           keepCanvasWrapper: true
         }`,
   },
-  // A document can be closed while its pages are being opened, and then there is no page to fill.
+  // A document can be closed while its pages are being opened, and then there is no page to fill, and
+  // no failure to report.
   {
     fault: /(const promise = pdfDocument\.getPage\(pageNum\)[^;]*;\s*if \()(!pageView\.pdfPage)/,
     mended: "$1pageView && $2",
+  },
+  {
+    fault: /(?=console\.error\("Unable to initialize viewer")/,
+    mended: "if (pdfDocument !== this.pdfDocument) return;\n      ",
   },
 ];
 
