@@ -187,6 +187,12 @@ const EDITOR_FAULTS = [
     fault: /"paste"(?=, this\.editorDivPaste)/,
     mended: '"beforeinput"',
   },
+  // A page that is drawn out of sight shows no letters. Its texts would count as empty, and nobody could
+  // delete or move them later.
+  {
+    fault: /(this\.editorDiv\.)innerText(?=\.trim\(\) === "")/,
+    mended: "$1textContent",
+  },
   // A text has no size while the view is hidden, and would be saved without one.
   {
     fault:

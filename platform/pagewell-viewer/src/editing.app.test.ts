@@ -661,6 +661,21 @@ test("zooming and hiding the pages loses no letter of a field or text", async ()
   expect(hidden!.rects[0]!.width).toBeGreaterThan(late!.rects[0]!.width);
 });
 
+test("a text of the file can be deleted after a script's change to the document", async () => {
+  const prepared = unopened(await leasePdf());
+  const place = { pageIndex: 0, rect: { left: 200, top: 400 } };
+  await prepared.addAnnotations([{ type: "freeText", text: "Draft", ...place }]);
+  const viewer = await view(prepared.export());
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.run(async ({ instance }) => {
+    const [match] = await instance.findText("ninety days", 0);
+    await instance.addAnnotations([{ type: "highlight", ...match! }]);
+  });
+  await viewer.frame.locator(".freeTextEditor").click();
+  await viewer.page.keyboard.press("Delete");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ type: "highlight" }]);
+});
+
 test("a text of the file whose letters are all taken away is gone from the file", async () => {
   const prepared = unopened(await leasePdf());
   const place = { pageIndex: 0, rect: { left: 200, top: 400 } };
