@@ -27,6 +27,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
+import { showsPlaceholder } from "./enclosures.ts";
 import {
   HIDING_PROPERTIES,
   hasOwnMark,
@@ -71,7 +72,7 @@ export function isMarker(candidate: XmlElement): boolean {
 
 /**
  * Inserts content with the formatting of the text that it attaches to. At the edge of a link it
- * joins the link only if it continues the link's word.
+ * joins the link only if it continues the link's word. It never joins the prompt of a content control.
  */
 export function insertContent(
   paragraph: XmlElement,
@@ -85,9 +86,11 @@ export function insertContent(
     !text.includes("\n") &&
     (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(text);
   const slot = slotAt(leaves, offset, side, joinsFields && continuesWord);
-  const joins = ({ name }: XmlElement) => {
+  const joins = (wrapper: XmlElement) => {
+    const { name } = wrapper;
     if (name === "w:fldSimple") return joinsFields && continuesWord;
-    if (name === "w:sdt") return slot.side === "after" || continuesWord;
+    if (name === "w:sdt")
+      return !showsPlaceholder(wrapper) && (slot.side === "after" || continuesWord);
     return name !== "w:hyperlink" || continuesWord;
   };
   const adjacent = leaves[slot.side === "after" ? slot.index - 1 : slot.index]?.wrappers ?? [];

@@ -23,7 +23,7 @@ import type { ActionContext } from "../actions/action.ts";
 import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
 import { deleteBeside } from "./deleting.ts";
 import { setLink } from "./links.ts";
-import { insertPicture, setUpPage } from "./pages.ts";
+import { breakPage, insertPicture, setUpPage } from "./pages.ts";
 import { type Command, caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
 import { goToCell, removeRow } from "./tables.ts";
@@ -128,6 +128,23 @@ test.each([
   for (const letter of "Ann") session.type(letter);
   expect(await textsOf(document)).toEqual([text]);
   expect(await markupOf(document)).not.toContain("rStyle");
+});
+
+test.each<[string, string, number, Command]>([
+  ["Delete at the end of its line", "Name", 17, deleteBeside("forward", "character")],
+  ["Backspace at the start of its line", "tail", 0, deleteBeside("backward", "character")],
+  ["a space behind it", "Name", 17, typeText(" ")],
+  ["a page break behind it", "Name", 17, breakPage],
+  ["a tab before it", "tail", 0, typeText("\t")],
+])("the prompt of a content control outlasts %s", async (_, words, offset, command) => {
+  const lines = [
+    ["Name: ", promptControl(PROMPT)],
+    [promptControl(PROMPT), " tail"],
+  ];
+  const { document, session, at } = await sessionOn(docxOf(lines.map((line) => paragraph(line))));
+  session.select(caretAt(at(words, 0).key, offset));
+  session.run(command);
+  expect((await markupOf(document)).match(/showingPlcHdr\/|Click here\./g)).toHaveLength(4);
 });
 
 test("what is typed after Enter is visible, even if the text before ends in hidden words", async () => {

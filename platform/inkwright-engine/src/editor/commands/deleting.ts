@@ -53,7 +53,7 @@ export function deleteSelection(
   editing: Editing,
   side: Direction = "forward",
 ): Snapshot {
-  const stretches = selectedStretches(snapshot).map(withWholeChoices);
+  const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!first || !last || isCaret(snapshot.selection)) return snapshot;
   const lastEdit = deleteRange(last.paragraph, last, editing);

@@ -120,10 +120,10 @@ export const selectedStretches = cached(
 );
 
 /**
- * A stretch that ends within a choice or prompt of a form takes in all of it. So does a caret beside the
- * prompt of a content control, if what is typed there joins the control.
+ * A stretch that ends within a choice or prompt of a form takes in all of it. With `fillsIn`, so does a
+ * caret behind the prompt of a content control, or before the one that starts the paragraph.
  */
-export function withWholeChoices({ paragraph, begin, end }: Anchor): Anchor {
+export function withWholeChoices({ paragraph, begin, end }: Anchor, fillsIn = false): Anchor {
   const texts = piecesOf(paragraph).filter(({ type }) => type === "text");
   const forms = Map.groupBy(texts, (piece) =>
     isFormChoice(piece) ? piece.element : piece.wrappers.findLast(showsPlaceholder),
@@ -132,10 +132,10 @@ export function withWholeChoices({ paragraph, begin, end }: Anchor): Anchor {
   for (const [form, pieces] of forms) {
     if (!form) continue;
     const [first, last] = [pieces[0]!.begin, pieces.at(-1)!.end];
-    const isJoined =
-      form.name === "w:sdt" && begin === end && first < Math.max(1, begin) && end <= last;
-    if (isJoined || (first < begin && begin < last)) whole.begin = first;
-    if (isJoined || (first < end && end < last)) whole.end = last;
+    const isFilledIn =
+      fillsIn && form.name === "w:sdt" && first < Math.max(1, begin) && end <= last;
+    if (isFilledIn || (first < begin && begin < last)) whole.begin = first;
+    if (isFilledIn || (first < end && end < last)) whole.end = last;
   }
   return whole;
 }

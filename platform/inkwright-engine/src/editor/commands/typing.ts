@@ -228,9 +228,12 @@ function replaceSelection(
   const { paragraph } = chosen;
   // A content control around the paragraph may still show its prompt, which any text replaces.
   const isPrompt = mustLocate(state, paragraph.key).ancestors.some(showsPlaceholder);
+  // Spaces, breaks and pictures that are put beside a prompt leave it as it is.
+  const fillsIn =
+    isCaret(snapshot.selection) && content.some(({ text }) => /[^\s\ufffc]/.test(text));
   const place = isPrompt
     ? { paragraph, begin: 0, end: plainTextOf(paragraph).length }
-    : withWholeChoices(chosen);
+    : withWholeChoices(chosen, fillsIn);
   const look = lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
   let edited = replaceContent(place.paragraph, place, content, editing);
