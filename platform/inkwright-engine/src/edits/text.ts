@@ -258,10 +258,12 @@ function insertAt(
     slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
   const inherited = inheritedProperties(paragraph, leaves, index, source);
   const isShown = switchOf(child(inherited, "w:vanish")) !== true;
-  const isPromptStyle = propertyValue(inherited, "w:rStyle") === editing.promptStyle;
+  const hasPromptStyle =
+    source?.wrappers.some(showsPlaceholder) ||
+    propertyValue(inherited, "w:rStyle") === editing.promptStyle;
   const kept = without(
     inherited,
-    ...(isOutsideLink || isPromptStyle ? ["w:rStyle"] : []),
+    ...(isOutsideLink || hasPromptStyle ? ["w:rStyle"] : []),
     ...(isShown || (staysHidden && editing.seesHiddenText) ? [] : HIDING_PROPERTIES),
   );
   const properties = elementsOf(kept).length > 0 ? kept : undefined;

@@ -31,6 +31,8 @@ import { breakParagraph, pasteLines, typeText } from "./typing.ts";
 
 const PROMPT = run("Click here.", '<w:rStyle w:val="Platzhaltertext"/>');
 
+const GREY = '<w:rStyle w:val="Grey"/>';
+
 /** For the part `styles`: that of prompts, in a file of a German word processor. */
 const PROMPT_STYLE =
   '<w:style w:type="character" w:styleId="Platzhaltertext"><w:name w:val="Placeholder Text"/></w:style>';
@@ -121,6 +123,7 @@ test.each([
   ["in a line, from behind it,", paragraph(["Dear ", promptControl(PROMPT)]), 16, "Dear Ann"],
   ["that starts a line, from there,", paragraph([promptControl(PROMPT), "!"]), 0, "Ann!"],
   ["with two looks", paragraph(["Dear ", promptControl(PROMPT + run(" Or here."))]), 9, "Dear Ann"],
+  ["in a style of its own", paragraph(promptControl(run("Click here.", GREY))), 9, "Ann"],
   ["that has a paragraph", promptControl(paragraph(PROMPT)), 9, "Ann"],
 ])("typing in the prompt of a content control %s replaces it", async (_, body, offset, text) => {
   const { document, session, at } = await sessionOn(docxOf(body, { styles: PROMPT_STYLE }));
