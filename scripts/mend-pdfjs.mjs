@@ -231,6 +231,11 @@ const EDITOR_FAULTS = [
     fault: /this\._uiManager\.currentLayer(?=\.div\.focus\()/,
     mended: "$&?",
   },
+  // Whoever undoes a text while typing it removes its bar before the bar has all its buttons.
+  {
+    fault: /this\._editToolbar(?=\.addButton\("(?:comment|delete)")/g,
+    mended: "$&?",
+  },
   // Ctrl+S and Ctrl+P would end the typing, and what is typed next would be lost.
   {
     fault: /\[\["ctrl\+s", "mac\+meta\+s", [^\]]*\], proto\.commitOrRemove, \{[^}]*\}\], /,

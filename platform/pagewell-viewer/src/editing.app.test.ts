@@ -139,6 +139,20 @@ test("saves in the middle of typing have the text so far and leave the caret alo
   await viewer.expectUnedited();
 });
 
+test("a text can be undone while it is being typed", async () => {
+  const viewer = await view(await leasePdf());
+  await viewer.pickTool("Add text", "freetextEditing");
+  for (const [y, text] of [
+    [300, "Paid"],
+    [500, "Late"],
+  ] as const) {
+    await viewer.pdfPage(1).click({ position: { x: 300, y } });
+    await viewer.page.keyboard.type(text);
+  }
+  await viewer.button("Undo").click();
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid" }]);
+});
+
 test("a text stands where it was typed, also on a page with a unit of its own", async () => {
   const bytes = await alteredLease((pdf) =>
     pdf.getPage(0).node.set(PDFName.of("UserUnit"), PDFNumber.of(3)),
