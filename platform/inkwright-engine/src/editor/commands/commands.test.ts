@@ -121,7 +121,6 @@ test.each<[string, number, Command, string]>([
 test.each([
   ["in a line", paragraph(["Dear ", promptControl(PROMPT), "!"]), 9, "Dear Ann!"],
   ["in a line, from behind it,", paragraph(["Dear ", promptControl(PROMPT)]), 16, "Dear Ann"],
-  ["that starts a line, from there,", paragraph([promptControl(PROMPT), "!"]), 0, "Ann!"],
   ["with two looks", paragraph(["Dear ", promptControl(PROMPT + run(" Or here."))]), 9, "Dear Ann"],
   ["in a style of its own", paragraph(promptControl(run("Click here.", GREY))), 9, "Ann"],
   ["that has a paragraph", promptControl(paragraph(PROMPT)), 9, "Ann"],
@@ -139,6 +138,7 @@ test.each<[string, string, number, Command]>([
   ["a space behind it", "Name", 17, typeText(" ")],
   ["a page break behind it", "Name", 17, breakPage],
   ["a tab before it", "tail", 0, typeText("\t")],
+  ["new words before it", "tail", 0, typeText("Hello ")],
 ])("the prompt of a content control outlasts %s", async (_, words, offset, command) => {
   const lines = [
     ["Name: ", promptControl(PROMPT)],

@@ -121,7 +121,7 @@ export const selectedStretches = cached(
 
 /**
  * A stretch that ends within a choice or prompt of a form takes in all of it. With `fillsIn`, so does a
- * caret behind the prompt of a content control, or before the one that starts the paragraph.
+ * caret right behind the prompt of a content control.
  */
 export function withWholeChoices({ paragraph, begin, end }: Anchor, fillsIn = false): Anchor {
   const texts = piecesOf(paragraph).filter(({ type }) => type === "text");
@@ -132,10 +132,9 @@ export function withWholeChoices({ paragraph, begin, end }: Anchor, fillsIn = fa
   for (const [form, pieces] of forms) {
     if (!form) continue;
     const [first, last] = [pieces[0]!.begin, pieces.at(-1)!.end];
-    const isFilledIn =
-      fillsIn && form.name === "w:sdt" && first < Math.max(1, begin) && end <= last;
-    if (isFilledIn || (first < begin && begin < last)) whole.begin = first;
-    if (isFilledIn || (first < end && end < last)) whole.end = last;
+    const reach = fillsIn && form.name === "w:sdt" ? last + 1 : last;
+    if (first < begin && begin < reach) whole.begin = first;
+    if (first < end && end < reach) whole.end = last;
   }
   return whole;
 }
