@@ -379,6 +379,16 @@ test("text after Enter in review mode looks like the text before, which is no fu
   );
 });
 
+test("text after Enter behind a prompt doesn't look like one in review mode either", async () => {
+  const body = promptControl(paragraph(PROMPT));
+  const { document, session, at } = await sessionOn(docxOf(body, { styles: PROMPT_STYLE }));
+  session.setMode("review");
+  session.select(caretAt(at("Click", 0).key, 11));
+  session.run(breakParagraph);
+  session.run(typeText("Ann"));
+  expect(await markupOf(document)).toContain("<r><t>Ann</t></r>");
+});
+
 test("a new row has the font and the direction of the row above", async () => {
   const cell = paragraph(run("שם", `${ARIAL}<w:rtl/>`), "<w:bidi/>");
   const { document, session, at } = await sessionOn(docxOf([table([[cell]]), paragraph("end")]));

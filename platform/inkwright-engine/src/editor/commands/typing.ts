@@ -185,9 +185,11 @@ function splitAtAll(
   ];
 }
 
+const withoutStyle: PropertiesChange = (properties) => without(properties, "w:rStyle");
+
 /** What makes new text visible if a style hides it: that of the text beside it, or the paragraph's. */
 const UNHIDING: readonly PropertiesChange[] = [
-  (properties) => without(properties, "w:rStyle"),
+  withoutStyle,
   (properties) => withValue(properties, "w:vanish", 0),
 ];
 
@@ -237,7 +239,7 @@ function replaceSelection(
   const look = lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
   let edited = replaceContent(place.paragraph, place, content, editing);
-  for (const change of [look && takeOver, formatting]) {
+  for (const change of [look && takeOver, isPrompt && withoutStyle, formatting]) {
     if (!change) continue;
     edited = { ...edited, paragraph: formatRange(edited.paragraph, edited.range, change, editing) };
   }
