@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import type { ChatPart } from "@kyr/agent-protocol/domain.ts";
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
-import { eventually } from "@kyr/test-kit/eventually.ts";
+import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import { expect } from "vitest";
 import type { RunningApp } from "./running-app.ts";
 
@@ -17,7 +17,7 @@ export async function runTurn({ page, agentId }: AppWithJob, ...lines: string[])
   const end = `End of turn ${++turns}.`;
   const prompt = [...lines, `say ${end}`].join("\n");
   await page.evaluate(([id, text]) => kyrIpc.sendPrompt(id, text), [agentId, prompt] as const);
-  return eventually(async (): Promise<ChatPart[]> => {
+  return untilPasses(async (): Promise<ChatPart[]> => {
     const chat = await page.evaluate((id) => kyrIpc.getChat(id), agentId);
     const answer = chat.slice(chat.findLastIndex(({ role }) => role === "user") + 1);
     expect(answer.map(textOfChatMessage).join("")).toContain(end);
@@ -36,7 +36,7 @@ export async function callTool(app: AppWithJob, tool: string, args: object) {
 export async function killHarness({ page, process: app }: AppWithJob): Promise<void> {
   const child = execFileSync("pgrep", ["-P", String(app.pid), "-f", "--", "--mode worker"]);
   process.kill(Number.parseInt(String(child), 10), "SIGKILL");
-  await eventually(async () => {
+  await untilPasses(async () => {
     expect(await page.evaluate(() => kyrIpc.listAgents())).toMatchObject([{ state: "error" }]);
   });
 }
