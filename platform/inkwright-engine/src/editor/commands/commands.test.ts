@@ -124,9 +124,10 @@ test.each([
   ["with two looks", paragraph(["Dear ", promptControl(PROMPT + run(" Or here."))]), 9, "Dear Ann"],
   ["in a style of its own", paragraph(promptControl(run("Click here.", GREY))), 9, "Ann"],
   ["that has a paragraph", promptControl(paragraph(PROMPT)), 9, "Ann"],
+  ["that is the first letter typed", promptControl(paragraph(run("A"))), 1, "Ann"],
 ])("typing in the prompt of a content control %s replaces it", async (_, body, offset, text) => {
   const { document, session, at } = await sessionOn(docxOf(body, { styles: PROMPT_STYLE }));
-  session.select(caretAt(at("Click", 0).key, offset));
+  session.select(caretAt(at("", 0).key, offset));
   for (const letter of "Ann") session.type(letter);
   expect(await textsOf(document)).toEqual([text]);
   expect(await markupOf(document)).not.toContain("rStyle");

@@ -16,7 +16,12 @@ import { contentOfText, withLeaves } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
-import { type Edited, type FormattedContent, replaceContent } from "../../edits/text.ts";
+import {
+  deleteContent,
+  type Edited,
+  type FormattedContent,
+  replaceContent,
+} from "../../edits/text.ts";
 import type { Span } from "../../formats/outline.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { listReaderOf } from "../../model/numbering.ts";
@@ -244,7 +249,11 @@ function replaceSelection(
     edited = { ...edited, paragraph: formatRange(edited.paragraph, edited.range, change, editing) };
   }
   edited = madeVisible(state, edited, editing);
-  const changed = updateElement(state, place.paragraph.key, () => edited.paragraph);
+  // A prompt goes first, because its control would not notice new text that is the same.
+  const cleared = isPrompt
+    ? updateElement(state, paragraph.key, (old) => deleteContent(old, editing))
+    : state;
+  const changed = updateElement(cleared, paragraph.key, () => edited.paragraph);
   return {
     ...edited,
     state: isCaret(selection) ? changed : withoutOrphanedNotes(state, changed),
