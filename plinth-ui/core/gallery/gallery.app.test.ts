@@ -22,6 +22,8 @@ const complaints: string[] = [];
 beforeAll(async () => {
   gallery = await openBuiltGallery();
   page = await gallery.browser.newPage();
+  // Some pages have tens of thousands of options. The tests have a limit of their own.
+  page.setDefaultTimeout(0);
   await page.addInitScript({ path: QUIET_REACT });
   page.on("console", (message) => {
     if (["error", "warning"].includes(message.type())) complaints.push(message.text());
