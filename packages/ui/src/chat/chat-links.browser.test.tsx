@@ -1,6 +1,7 @@
 import type { GroundingQuery } from "@kyr/desktop-protocol/grounding.ts";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { drawWithoutDelay } from "../testing/draw-without-delay.ts";
 import { message } from "../testing/records.ts";
 import { accessibilityViolations } from "../testing/render-screen.tsx";
 import type { ChatWindowProps } from "./chat-window.tsx";
@@ -189,10 +190,7 @@ test.each([
   // So long a text is drawn in stretches, and each is checked when it is drawn.
   { citations: 3000, calls: 20 },
 ])("$citations citations are all graded, in at most $calls calls", async (expected) => {
-  // Polling keeps the page too busy for the stretches that are drawn when it has time.
-  vi.stubGlobal("requestIdleCallback", (run: () => void) => setTimeout(run));
-  vi.stubGlobal("cancelIdleCallback", clearTimeout);
-  onTestFinished(() => void vi.unstubAllGlobals());
+  drawWithoutDelay();
   const resolveGrounding = judging(0.9);
   const checkPath = vi.fn(async () => ({ exists: true }));
   const sentences = Array.from(

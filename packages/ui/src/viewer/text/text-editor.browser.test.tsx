@@ -1,6 +1,7 @@
 import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { drawWithoutDelay } from "../../testing/draw-without-delay.ts";
 import { accessibilityViolations, renderScreen } from "../../testing/render-screen.tsx";
 import { DocumentViewer } from "../document-viewer.tsx";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
@@ -43,13 +44,6 @@ async function open(docPath: string, file: string | Uint8Array, readOnly = false
 async function type(keys: string) {
   await page.getByRole("textbox").click();
   await userEvent.keyboard(keys);
-}
-
-/** Renders texts as a whole. Polling keeps a page too busy for what is drawn when it has time. */
-function renderWithoutDelay() {
-  vi.stubGlobal("requestIdleCallback", (run: () => void) => setTimeout(run));
-  vi.stubGlobal("cancelIdleCallback", clearTimeout);
-  onTestFinished(() => void vi.unstubAllGlobals());
 }
 
 const status = () => page.getByTestId("text-status");
@@ -294,7 +288,7 @@ test.each([
 });
 
 test("a text that can't be drawn is shown as its source, and the text around it as ever", async () => {
-  renderWithoutDelay();
+  drawWithoutDelay();
   const stars = "*a_ ".repeat(20_000);
   await open("a.md", `# Before\n\n${stars}\n\n# After`);
   await page.getByText("Rendered").click();
@@ -365,7 +359,7 @@ test("a file of an unknown type is not read", async () => {
 });
 
 test("the clauses of a long contract keep their numbers, and what stands in them, when rendered", async () => {
-  renderWithoutDelay();
+  drawWithoutDelay();
   const words = "The tenant keeps the premises in good order and pays for each repair. ";
   const clause = (count: number) =>
     `1. Clause ${count}. ${words.repeat(5)}\n\n   Also ${count}.\n\n   1. Sub 1\n   1. Sub 2\n\n`;
