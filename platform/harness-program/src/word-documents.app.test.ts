@@ -41,11 +41,14 @@ test("the bundled program's scripts edit an open document, on top of the person'
     result: draft.replaceText("due", "owed"),
   }));
   let canSave = true;
+  let crashes = false;
+  let sessionId = "s";
   const host = await serveLiveHost(async (method, params) => {
     const capabilities = ["current-bytes", "operate-in-place"];
     if (method === "liveDocument")
-      return { sessionId: "s", kind: "inkwright", dirty: true, capabilities };
+      return { sessionId, kind: "inkwright", dirty: true, capabilities };
     if (method === "save") {
+      if (crashes) sessionId = "next";
       if (!canSave) throw new Error("the file changed on disk");
       writeFileSync(file, await editor.document.export({ format: "docx" }));
     }
@@ -84,7 +87,13 @@ test("the bundled program's scripts edit an open document, on top of the person'
 
   canSave = false;
   expect(await call("insert-block", { at: "end", text: "Signed." })).toMatch(
-    /^insert-block: ok .*The change is in the open editor, but lease\.docx is not saved/s,
+    /^insert-block: ok .*The change shows in the editor, so do not repeat it, but it is not saved/s,
   );
   expect(await call("read")).toContain("edits on screen that could not be saved");
+
+  // The editor crashes when it is about to save, and the next one shows the file.
+  crashes = true;
+  expect(await call("insert-block", { at: "end", text: "Dated." })).toMatch(
+    /^insert-block: ok .*Perhaps the change is not saved/s,
+  );
 });

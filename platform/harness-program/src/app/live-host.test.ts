@@ -152,6 +152,24 @@ test("a text that leaves its editor at that moment is changed all the same", asy
   expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one three");
 });
 
+test.each(["its editor crashes", "the app ends"])(
+  "a change of an open text is not taken for saved when %s",
+  async (accident) => {
+    let sessionId = "ui:1:/x";
+    const { folder, use, server } = await start((method) => {
+      if (method === "liveDocument")
+        return { ...OPEN, sessionId, dirty: false, capabilities: ["current-bytes"] };
+      if (method === "replaceText") return true;
+      sessionId = "ui:2:/x";
+      if (accident === "the app ends") return server.close();
+      throw new Error("the document is no longer open in the UI");
+    });
+    writeFileSync(join(folder, "a.md"), "one two");
+    const edit = use("edit", { path: "a.md", oldText: "two", newText: "three" });
+    await expect(edit).rejects.toThrow("Perhaps the change is not saved");
+  },
+);
+
 test("a text that its editor can't change is changed in its file", async () => {
   const { folder, use } = await start((method) =>
     method === "liveDocument" ? { ...OPEN, dirty: false } : null,

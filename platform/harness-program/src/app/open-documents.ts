@@ -1,5 +1,9 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import type { LiveDocumentRecord, PassageReplacement } from "@kyr/agent-protocol/live-document.ts";
+import type {
+  LiveDocumentCalls,
+  LiveDocumentRecord,
+  PassageReplacement,
+} from "@kyr/agent-protocol/live-document.ts";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
 import { bytesOf } from "../documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
@@ -28,6 +32,23 @@ export class OpenDocuments {
   }
 
   /**
+   * Saves a change that the agent has just made in this editor. Only that editor surely has it: one that
+   * has crashed was followed by another, which doesn't.
+   */
+  async saveChange(path: string, sessionId: string): Promise<LiveDocumentCalls["save"]["result"]> {
+    try {
+      return await this.#host!.call("save", { sessionId });
+    } catch (cause) {
+      const now = await this.find(path).catch(() => null);
+      const outcome =
+        now?.sessionId === sessionId
+          ? "The change shows in the editor, so do not repeat it, but it is not saved"
+          : "Perhaps the change is not saved, so read the document before you repeat it";
+      throw new Error(`${outcome}: ${describeError(cause)}`, { cause });
+    }
+  }
+
+  /**
    * Changes a text in the editor that shows it, and saves it. So the person can type on, and neither
    * version has to give way. Returns false, and does nothing, when they have changed the passage itself,
    * and null when no editor can make the change.
@@ -39,16 +60,8 @@ export class OpenDocuments {
     // The document may just have left its editor, so it is looked for again.
     const replacing = this.#host!.call("replaceText", { sessionId, ...replacement });
     const isReplaced = await replacing.catch(() => false);
-    if (!isReplaced) return isReplaced;
-    try {
-      await this.save(path);
-      return true;
-    } catch (cause) {
-      throw new Error(
-        `The change shows in the editor, so do not repeat it, but it is not saved: ${describeError(cause)}`,
-        { cause },
-      );
-    }
+    if (isReplaced) await this.saveChange(path, sessionId);
+    return isReplaced;
   }
 
   /** The bytes as the person sees them now, saved or not. */

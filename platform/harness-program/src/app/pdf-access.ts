@@ -1,6 +1,5 @@
 import { readFile } from "node:fs/promises";
 import { isAbsolute } from "node:path";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { LiveDocumentRecord } from "@kyr/agent-protocol/live-document.ts";
 import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
@@ -75,15 +74,8 @@ export class PdfAccess {
     work: PdfWork<T>,
   ): Promise<Changed<T>> {
     const result = await work(this.#callerIn(open, beginChange));
-    try {
-      const { version } = await this.#host!.call("save", { sessionId: open.sessionId });
-      return { result, version };
-    } catch (cause) {
-      throw new Error(
-        `The change shows in the viewer, so do not repeat it, but it is not saved: ${describeError(cause)}`,
-        { cause },
-      );
-    }
+    const { version } = await this.#openDocuments.saveChange(open.docPath, open.sessionId);
+    return { result, version };
   }
 
   #callerIn({ sessionId }: LiveDocumentRecord, beginChange = () => {}): PdfCall<ScriptOperations> {

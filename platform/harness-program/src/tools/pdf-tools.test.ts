@@ -67,14 +67,17 @@ test.each([
 
 test("a change in a viewer that cannot be saved says that it must not be repeated", async () => {
   const viewer = unopened(await alteredLease(addForm));
+  const record = { sessionId: "viewer:1:lease.pdf", docPath: "" };
   const server = await serveLiveHost((method, params) => {
-    if (method === "pdfSnapshot") return { record: { sessionId: "viewer:1:lease.pdf" } };
+    if (method === "pdfSnapshot") return { record };
+    if (method === "liveDocument") return record;
     if (method === "save") throw new Error("The file has changed on disk.");
     const { source, arg } = params as { source: string; arg: unknown };
     return new Function(`return ${source}`)()({ instance: viewer }, arg);
   });
   onTestFinished(server.close);
-  const { use } = await toolsOn(new LiveHost(server.path, "token"));
+  const { use, file } = await toolsOn(new LiveHost(server.path, "token"));
+  record.docPath = file.path;
   await expect(use("fill_pdf_form", { fields: [{ name: "city", value: "Graz" }] })).rejects.toThrow(
     "do not repeat it, but it is not saved: The file has changed on disk.",
   );

@@ -27,6 +27,9 @@ type Args<Name extends keyof Work> = { path: string } & (Parameters<Work[Name]> 
 
 type WordJob = Omit<WordRequest, "path" | "name" | "editors">;
 
+/** The handle of the open document is set when its editor has made the change. */
+type Done = WordOutcome & { sessionId?: string | undefined };
+
 /** What the work on Word documents needs of the job. */
 interface Surroundings {
   files: JobFiles;
@@ -80,16 +83,18 @@ export class WordAccess {
    * Does the work once more when the editor that it began in was closed or loaded anew. Once the
    * editor has made the change, a later failure, such as its closing, no longer undoes it.
    */
-  async #run(file: FoundFile, request: WordJob, stoppable: Stoppable): Promise<WordOutcome> {
-    let hasChanged = false;
-    const attempt = () =>
-      this.#attempt(file, request, stoppable, () => {
-        hasChanged = true;
+  async #run(file: FoundFile, request: WordJob, stoppable: Stoppable): Promise<Done> {
+    let sessionId: string | undefined;
+    const attempt = async () => {
+      const outcome = await this.#attempt(file, request, stoppable, (changed) => {
+        sessionId = changed;
       });
+      return { ...outcome, sessionId };
+    };
     try {
       return await attempt();
     } catch (error) {
-      if (hasChanged) return { text: CHANGED_UNSEEN, isInEditor: true };
+      if (sessionId !== undefined) return { text: CHANGED_UNSEEN, sessionId };
       const message = describeError(error);
       const hasLeft = Object.values(VIEWER_LEFT).some((reason) => message.includes(reason));
       if (!hasLeft) throw error;
@@ -102,7 +107,7 @@ export class WordAccess {
     { path, name }: FoundFile,
     request: WordJob,
     stoppable: Stoppable,
-    onChanged: () => void,
+    onChanged: (sessionId: string) => void,
   ): Promise<WordOutcome> {
     const { signal, beginChange } = stoppable;
     const stopping = new AbortController();
@@ -120,7 +125,7 @@ export class WordAccess {
           beginChange();
           signal.removeEventListener("abort", stop);
           const result = await host.evaluate(...values);
-          if (!isRefused(result)) onChanged();
+          if (!isRefused(result)) onChanged(values[0]);
           return result;
         },
       });
@@ -139,16 +144,16 @@ export class WordAccess {
 
   async #save(
     file: FoundFile,
-    { isInEditor, changed }: WordOutcome,
+    { sessionId, changed }: Done,
     { beginChange }: Stoppable,
   ): Promise<string> {
     const { openDocuments, library } = this.#surroundings;
-    if (isInEditor) {
-      // The change stands in the editor now, so a failed save must not read as a failed change.
+    if (sessionId !== undefined) {
+      // The change was made in the editor, so a failed save must not read as a failed change.
       try {
-        await openDocuments.save(file.path);
+        await openDocuments.saveChange(file.path, sessionId);
       } catch (error) {
-        return `The change is in the open editor, but ${file.name} is not saved: ${describeError(error)}`;
+        return describeError(error);
       }
     } else if (!changed) {
       return `${file.name} is unchanged.`;

@@ -25,9 +25,10 @@ export interface WordRequest {
 export interface WordOutcome {
   /** Describes what was done. */
   text: string;
-  /** Whether the change was made in the open editor. */
-  isInEditor: boolean;
-  /** The file's new content, and the digest of the one that it replaces. Not set when nothing changed. */
+  /**
+   * The file's new content, and the digest of the one that it replaces. Not set when nothing changed, or
+   * the open editor was asked to make the change.
+   */
   changed?: { bytes: Uint8Array; digest: string | null };
 }
 
@@ -52,7 +53,7 @@ serveRequests<WordRequest, WordOutcome>(async (request) => {
         : await surface.create(path, markdown);
     const text = work ? await WORD_WORK[work]({ document, name }, args as never) : "";
     if (document.servedBy === "file") await document.save();
-    return { text, isInEditor: document.servedBy === "editor", ...(changed && { changed }) };
+    return { text, ...(changed && { changed }) };
   } catch (cause) {
     throw new Error(forAgent(describeError(cause)), { cause });
   } finally {

@@ -26,12 +26,14 @@ import {
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
+import { LiveHost } from "../app/live-host.ts";
 import { OpenDocuments } from "../app/open-documents.ts";
 import type { DocumentReaders } from "../documents/document-reader.ts";
 import { documentThreads } from "../documents/document-threads.ts";
 import { DocumentLibrary } from "../documents/library.ts";
 import { READER_MODULE, WORD_MODULE } from "../documents/thread-modules.ts";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
+import { serveLiveHost } from "../testing/live-host-server.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
@@ -70,6 +72,8 @@ const LEASE = docxOf(
 const RUNTIME = stagedRuntime();
 const READERS: DocumentReaders = documentThreads(READER_MODULE, RUNTIME);
 const THREADS: WordThreads = documentThreads(WORD_MODULE, RUNTIME);
+/** An app that saves whatever it is asked to. */
+const APP = new LiveHost((await serveLiveHost(() => null)).path, "token");
 
 /** The tools of a confined job whose folder holds this file. `use` works on it and returns text. */
 function toolsOn(
@@ -85,7 +89,7 @@ function toolsOn(
     docbundlesRoot: temporaryFolder(),
     readers: READERS,
   });
-  const openDocuments = new OpenDocuments(undefined);
+  const openDocuments = new OpenDocuments(editors && APP);
   const threads = THREADS;
   const tools = [
     readTool(files, library, openDocuments, new KnownTexts()),
