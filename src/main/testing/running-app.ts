@@ -7,7 +7,7 @@ import { freePort } from "@kyr/test-kit/free-port.ts";
 import { type LocalServer, startLocalServer } from "@kyr/test-kit/local-server.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
-import type { Frame, Page } from "playwright-core";
+import type { Frame, Locator, Page } from "playwright-core";
 import { MAIN_ENTRY } from "../app/app-files.ts";
 import { PAGE_RECOVERED } from "../window/crash-recovery.ts";
 
@@ -118,6 +118,11 @@ async function driveApp(app: ChildProcess, userData: string, port: number): Prom
       if (app.exitCode === null && app.kill()) await once(app, "exit");
     },
   };
+}
+
+/** Clicks on what closes the window, which may be gone before the driver has seen its click through. */
+export async function clickToLeave(button: Locator): Promise<void> {
+  await Promise.allSettled([button.click()]);
 }
 
 /** A server of this machine that answers every request with the same text. */

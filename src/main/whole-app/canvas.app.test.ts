@@ -8,6 +8,7 @@ import { runTurn } from "../testing/agent-turns.ts";
 import { workOn } from "../testing/document-work.ts";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 import type { Person } from "../testing/person.ts";
+import { clickToLeave } from "../testing/running-app.ts";
 
 /** The canvas of the running app, used as a person uses it. */
 
@@ -350,7 +351,7 @@ test("clicks in an agent's page choose nothing of what the agent shows in its pl
 test.each<[string, (person: Person) => Promise<unknown>]>([
   [
     "the window's own button",
-    ({ app }) => app.window.getByRole("button", { name: "Close", exact: true }).click(),
+    ({ app }) => clickToLeave(app.window.getByRole("button", { name: "Close", exact: true })),
   ],
   [
     "the system's button",

@@ -9,7 +9,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 import { type Person, sitDown } from "../testing/person.ts";
 import { createAccount, fillIn } from "../testing/persons-browser.ts";
-import { LAUNCHER_SCRIPT, serveText } from "../testing/running-app.ts";
+import { clickToLeave, LAUNCHER_SCRIPT, serveText } from "../testing/running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -103,14 +103,13 @@ test("a person connects a model, buys a plan, changes the server and resets the 
   await quotes().first().waitFor();
   expect(other.accounts[0]?.usage.fromAllowance).toBeGreaterThan(0);
 
-  const answerReset = async (answer: string) => {
-    await button("Reset…").click();
-    await person.app.window.getByRole("button", { name: answer }).click({ noWaitAfter: true });
-  };
+  const { window } = person.app;
   await openSection(person, "About");
-  await answerReset("Cancel");
+  await button("Reset…").click();
+  await window.getByRole("button", { name: "Cancel" }).click();
   await shows("Reset cancelled — nothing was deleted.");
-  await answerReset("Reset and restart");
+  await button("Reset…").click();
+  await clickToLeave(window.getByRole("button", { name: "Reset and restart" }));
   await person.followRelaunch();
   await button(SIGN_IN).waitFor();
   expect(readdirSync(folder)).toEqual(["lease.md"]);

@@ -5,6 +5,7 @@ import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { sitDown } from "../testing/person.ts";
+import { clickToLeave } from "../testing/running-app.ts";
 import { sitDownSignedIn } from "../testing/shared-person.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -81,15 +82,14 @@ test("what a person has typed is in every page, after another task, a reload and
   await message().fill("A longer request");
   const close = () => window.getByRole("button", { name: "Close", exact: true }).click();
   const question = window.getByRole("alertdialog", { name: "Save changes to your messages?" });
-  const answer = (name: string) => question.getByRole("button", { name }).click();
   await close();
-  await answer("Cancel");
+  await question.getByRole("button", { name: "Cancel" }).click();
   await question.waitFor({ state: "detached" });
   await close();
   await question.waitFor();
   rmSync(words);
   const hasEnded = once(last, "exit");
-  await answer("Save");
+  await clickToLeave(question.getByRole("button", { name: "Save" }));
   await hasEnded;
   await person.restart();
   await button(/^Open a folder/).click();

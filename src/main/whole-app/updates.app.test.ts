@@ -13,7 +13,7 @@ import { readBuildMarker } from "@kyr/updater/installed-build.ts";
 import { checksumOf, manifestText } from "@kyr/updater/testing/builds.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { archiveOf, stageInstalledApp } from "../testing/installed-app.ts";
-import { driveWindow, launchApp } from "../testing/running-app.ts";
+import { clickToLeave, driveWindow, launchApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
 
@@ -60,8 +60,7 @@ test("an update is downloaded, verified and installed, and the new build starts"
   });
   rmSync(settingsFile);
   const ended = once(app, "exit");
-  // The window may close before the driver has seen its click through.
-  await Promise.allSettled([page.getByRole("button", { name: "Restart now" }).click()]);
+  await clickToLeave(page.getByRole("button", { name: "Restart now" }));
   expect(await ended).toEqual([0, null]);
   expect(readdirSync(dirname(folder))).toEqual(["Tessary"]);
 
