@@ -90,7 +90,7 @@ test("what a person has typed is in every page, after another task, a reload and
   rmSync(words);
   const hasEnded = once(last, "exit");
   await clickToLeave(question.getByRole("button", { name: "Save" }));
-  await hasEnded;
+  expect(await hasEnded).toEqual([0, null]);
   await person.restart();
   await button(/^Open a folder/).click();
   await expect.poll(() => message().inputValue()).toBe("A longer request");
