@@ -32,8 +32,8 @@ export class OpenDocuments {
   }
 
   /**
-   * Saves a change that the agent has just made in this editor. Only that editor surely has it: one that
-   * has crashed was followed by another, which doesn't.
+   * Saves a change that the agent has just made in this editor, and in no other. After a crash, the app
+   * opens the document in a new editor, which lacks the change.
    */
   async saveChange(path: string, sessionId: string): Promise<LiveDocumentCalls["save"]["result"]> {
     try {
