@@ -17,6 +17,7 @@ export interface Person {
 
 /** The accounts of this machine, and the browsers that people have signed in with. */
 export interface Accounts {
+  /** Makes an account. Returns the one of that email if it has this password, as after a double click. */
   create(person: Person): Promise<Account>;
   signIn(person: Person): Promise<Account>;
   byId(id: string): Account | undefined;
@@ -44,7 +45,9 @@ export function createAccounts({ state, save }: Store): Accounts {
         throw new AccountError(`Choose a password of at least ${MIN_PASSWORD_LENGTH} characters.`);
       }
       const passwordHash = await hashPassword(password);
-      if (byEmail(address)) {
+      const existing = byEmail(address);
+      if (existing) {
+        if (await isPassword(password, existing.passwordHash)) return existing;
         throw new AccountError("This computer already has an account with that email. Sign in.");
       }
       const account = newAccount(address, passwordHash);

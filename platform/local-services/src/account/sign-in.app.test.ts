@@ -42,7 +42,7 @@ test("a person creates an account, is sent back to the app, and later needs one 
   await page.goto(url);
   await page.getByLabel("Email").fill("anna@example.com");
   await page.getByLabel("Password").fill("correct horse");
-  await page.getByRole("button", { name: "Create account" }).click();
+  await page.getByRole("button", { name: "Create account" }).dblclick();
   await page.getByText("signed in").waitFor();
   await page.goto(url);
   await page.getByRole("button", { name: "anna@example.com" }).click();
