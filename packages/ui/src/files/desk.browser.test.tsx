@@ -229,6 +229,17 @@ test("a filter that nothing matches says so", async () => {
   await expect.element(page.getByText("Nothing here matches the filter.")).toBeVisible();
 });
 
+test("a filter finds a file that the task has used, which also stays in the row above", async () => {
+  const workingFiles = Array.from("123456", (name) => deskFile(`${name}.pdf`));
+  const place = { root: "/work", directory: "", onDirectoryChange() {}, onFilterChange() {} };
+  const filtered = { ...place, filter: "pdf" };
+  await showDesk({ workingFiles, navigation: filtered }, listingOf("1.pdf", "6.pdf", "a.pdf"));
+  expect(keysOf("")).toBe("2 3 4 5 6 1 6 a");
+  await card("5.pdf").click();
+  await card("1.pdf").click({ modifiers: ["Shift"] });
+  expect(selected()).toBe("5 1");
+});
+
 test("the heading never counts more used files than the folder has", async () => {
   const workingFiles = ["a.pdf", "notes.md", "gone.pdf"].map((name) => deskFile(name));
   await showDesk({ workingFiles, workingKind: "answered" }, listingOf("a.pdf", "b.pdf"));

@@ -113,16 +113,21 @@ function useDeskView(props: DeskProps) {
   const choice = browse?.answerKey === answerKey ? browse : undefined;
   const folded = foldable && !choice?.open && reveals <= (choice?.reveals ?? 0);
   const hiddenCount = expanded ? 0 : Math.max(0, workingFiles.length - DESK_WORKING_ROW_LIMIT);
-  const workingPaths = new Set(workingFiles.map(({ path }) => path));
+  const inRow = new Set(workingFiles.map(({ path }) => path));
   const stacks = groups.filter((group): group is FolderGroup => group.folder !== undefined);
   const pageGroups = groups
     .filter(({ folder }) => !folder)
     .map((group) => ({
       ...group,
-      loose: group.files.filter(({ path }) => !workingPaths.has(path)),
+      // Who looks for a name looks on the table, whatever the row above it shows or hides.
+      loose: navigation?.filter ? group.files : group.files.filter(({ path }) => !inRow.has(path)),
     }));
 
-  const items = workingFiles.slice(hiddenCount).map((file) => fileItem(props, file));
+  const onTable = new Set(pageGroups.flatMap(({ loose }) => loose.map(({ path }) => path)));
+  const items = workingFiles
+    .slice(hiddenCount)
+    .filter(({ path }) => folded || !onTable.has(path))
+    .map((file) => fileItem(props, file));
   if (!folded) {
     items.push(...stacks.map(({ folder }) => folderItem(props, folder)));
     items.push(...pageGroups.flatMap(({ loose }) => loose.map((file) => fileItem(props, file))));
