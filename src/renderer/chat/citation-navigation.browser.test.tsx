@@ -72,6 +72,7 @@ test("a citation opens its document with all of its marks, and the strip steps t
   showCitingReply();
   expect(focusedCitation.get()).toMatchObject({ target: { block: "lost" }, requestId: 2 });
   selectedAgentId.set("b");
+  expect(unverifiedCitation.get()).toBeUndefined();
   selectedAgentId.set("a");
   expect(focusedCitation.get()).toBeUndefined();
 });

@@ -14,8 +14,13 @@ import { createStore, derive } from "../shared/store.ts";
 /** The id of the citation that was last opened, by job and document. */
 const activeCitations = createStore<ReadonlyMap<string, string>>(new Map());
 
-/** The document in which a cited block was not found, until a later citation is looked up. */
-export const unverifiedCitation = createStore<string | undefined>(undefined);
+/** The job and the document in which a cited block was not found, until a later citation is looked up. */
+const unverified = createStore<{ agentId: string; docPath: string } | undefined>(undefined);
+
+/** The document in which a cited block of the selected job was not found. */
+export const unverifiedCitation = derive([selectedAgentId, unverified], (agentId, citation) =>
+  citation?.agentId === agentId ? citation?.docPath : undefined,
+);
 
 /** The located citations of the document on screen and the active one's index; absent without any. */
 export const citationsOnScreen = derive(
@@ -82,7 +87,7 @@ async function resolveCitationTarget(
   const resolution = await desktop().resolveCitationBlock(agentId, docPath, target.block);
   if (reportVerification) {
     const isUnknown = !resolution.ok && groundingStateOf(resolution) === "mismatch";
-    unverifiedCitation.set(isUnknown ? docPath : undefined);
+    unverified.set(isUnknown ? { agentId, docPath } : undefined);
   }
   if (!resolution.ok) return target;
   const { pageIndex, rects, pointer, blockText } = resolution;
