@@ -47,7 +47,8 @@ const WORKER_FAULTS = [
  * the left until a line has room for a date or a name.
  *
  * The browser breaks the lines while somebody types. Here they are read as it shows them: at each input,
- * since a hidden text shows none, and only as many as could be legible on a page.
+ * since a hidden text shows none, and only as many as could be legible on a page. A text that is wider
+ * already keeps its lines: they get a little more than their width, which is rounded.
  */
 const LINES = String.raw`#typedText = "";
   #beginTyping() {
@@ -59,12 +60,12 @@ const LINES = String.raw`#typedText = "";
       180: this.x * pageWidth,
       270: (1 - this.y) * pageHeight
     }[this.rotation];
-    const longest = Math.max(room - 12, (this.width ?? 0) * pageWidth, 144);
+    const width = parseFloat(getComputedStyle(this.editorDiv).width) || 0;
+    const longest = Math.max(room - 12, (width + 0.02) / this.parentScale, 144);
     this.editorDiv.style.setProperty("--longest-line", longest + "px");
   }
   #breakLines() {
     const isTyping = this.isInEditMode();
-    if (!isTyping) this.#beginTyping();
     this.editorDiv.contentEditable = true;
     this.#typedText = this.#extractText();
     if (isTyping) return;
@@ -145,6 +146,10 @@ const EDITOR_FAULTS = [
     this.#typedText = this.#extractText();`,
   },
   // Larger letters need more lines, and with the old size the old ones come back.
+  {
+    fault: /const setFontsize = size => \{/,
+    mended: "$&\n      if (!this.isInEditMode()) this.#beginTyping();",
+  },
   {
     fault: /this\.#fontSize = size;(?=\s*this\.#setEditorDimensions)/,
     mended: "$&\n      this.#breakLines();",
