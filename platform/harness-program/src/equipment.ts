@@ -24,7 +24,7 @@ import { wordEditors } from "./app/word-editors.ts";
 import { documentThreads } from "./documents/document-threads.ts";
 import { JobFiles } from "./documents/job-files.ts";
 import { DocumentLibrary } from "./documents/library.ts";
-import { READER_MODULE, WORD_MODULE } from "./documents/thread-modules.ts";
+import { WORD_MODULE } from "./documents/thread-modules.ts";
 import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
@@ -63,7 +63,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const library = new DocumentLibrary({
     workdir: folder,
     docbundlesRoot: paths.state.docbundlesDir,
-    readers: documentThreads(READER_MODULE, runtimeDir),
+    runtimeDir,
     reportProgress: (report) =>
       host?.callAsJob("documentIndexReport", { report }).catch(logFailure),
   });

@@ -16,6 +16,7 @@ import { FolderReading } from "./folder-reading.ts";
 import type { FoundFile, WalkedFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
 import { Preparation } from "./preparation.ts";
+import { readerVersions } from "./reader-versions.ts";
 import { seemsIndexed } from "./stored-index.ts";
 import { bytesOf, textOf } from "./text-file.ts";
 import { READER_MODULE } from "./thread-modules.ts";
@@ -93,6 +94,8 @@ export class DocumentLibrary {
   constructor(options: {
     workdir: string;
     docbundlesRoot: string;
+    /** The document runtime folder, in which the engine for Word documents may be staged. */
+    runtimeDir?: string | undefined;
     /** The threads that read. The library stops them when it is closed. */
     readers?: DocumentReaders;
     /** Called with the progress of reading a folder, when that takes a while. */
@@ -103,14 +106,16 @@ export class DocumentLibrary {
     const {
       workdir,
       docbundlesRoot,
-      readers = documentThreads(READER_MODULE),
+      runtimeDir,
+      readers = documentThreads(READER_MODULE, runtimeDir),
       reportProgress = () => {},
       patienceMs = 5000,
     } = options;
     this.#patienceMs = patienceMs;
     this.#readers = readers;
-    this.#word = new WordReader(this.#readers, { workdir, docbundlesRoot });
-    const providers = [blockReader(this.#readers)];
+    const versions = readerVersions(runtimeDir);
+    this.#word = new WordReader(this.#readers, versions.word, { workdir, docbundlesRoot });
+    const providers = [blockReader(this.#readers, versions.pdf)];
     this.#bundles = createBundleService({ workdir, docbundlesRoot, providers });
     this.#providers = [...providers, this.#word.provider];
     this.#reportProgress = reportProgress;
@@ -339,10 +344,10 @@ function restOf(reason: string) {
   return { name: "the rest", reason: `${reason}; search a folder of them` };
 }
 
-function blockReader(readers: DocumentReaders): RenditionProvider {
+function blockReader(readers: DocumentReaders, version: string): RenditionProvider {
   return {
     id: "local",
-    version: "9",
+    version,
     supports: (from, to) => from === "pdf" && to === "irlite",
     convert: async (bytes) => ({
       bytes: await indexPdf(readers, bytes),

@@ -38,10 +38,14 @@ export class WordReader {
   readonly #bundles: BundleService;
   readonly #docbundlesRoot: string;
 
-  constructor(readers: DocumentReaders, places: { workdir: string; docbundlesRoot: string }) {
+  constructor(
+    readers: DocumentReaders,
+    version: string,
+    places: { workdir: string; docbundlesRoot: string },
+  ) {
     this.provider = {
       id: "local",
-      version: "7",
+      version,
       supports: (from, to) => from === "docx" && to === "irlite",
       convert: async (bytes) => ({
         bytes: await this.#index(bytes, "document.docx"),
