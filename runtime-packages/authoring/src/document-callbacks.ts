@@ -30,6 +30,12 @@ export function replaceCallback(draft: Draft, { find, regex, replacement }: Repl
   );
 }
 
+/** Replaces each of these texts by the one beside it, and returns how many matches changed. */
+export function replaceEachCallback(draft: Draft, replacements: [find: string, by: string][]) {
+  const counts = replacements.map(([find, by]) => draft.replaceText(find, by).count);
+  return { count: counts.reduce((sum, count) => sum + count, 0) };
+}
+
 /** Adds a reply to one open comment thread. */
 export function replyCallback(draft: Draft, { index, match, text }: ReplyArg): ReplyResult {
   const threads = draft.commentThreads().all({ status: "all" });

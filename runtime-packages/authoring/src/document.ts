@@ -25,7 +25,7 @@ import {
   scopeError,
   type Verb,
 } from "./callback.ts";
-import { replaceCallback, replyCallback } from "./document-callbacks.ts";
+import { replaceCallback, replaceEachCallback, replyCallback } from "./document-callbacks.ts";
 import { assertUnchangedOnDisk, writeAtomically } from "./document-file.ts";
 import { collectOutline, collectText, findInText, type OutlineEntry } from "./document-text.ts";
 import type {
@@ -156,6 +156,18 @@ export class AuthoringDocument {
     return this.read((draft) => collectText(draft.body().content().blocklevels()));
   }
 
+  /** The text in which `replaceText` looks: that of all paragraphs, headers and notes included. */
+  allText(): Promise<string> {
+    return this.read((draft) => {
+      const texts: string[] = [];
+      draft.replaceText(/[^\ufffc]+/g, (text) => {
+        texts.push(text);
+        return text;
+      });
+      return texts.join("\n");
+    });
+  }
+
   /** The blocks of the body with their ids. A paragraph in a cell has the cell's id, an empty one none. */
   async outline(): Promise<(OutlineEntry & { id?: string })[]> {
     const entries = await this.read((draft) =>
@@ -179,6 +191,11 @@ export class AuthoringDocument {
         ? { find: pattern, regex: null }
         : { find: null, regex: { source: pattern.source, flags: pattern.flags } };
     return this.#change(replaceCallback, { ...wanted, replacement }, options);
+  }
+
+  /** Replaces each text in the whole document by the one that it leads to, all at once. */
+  replaceEach(replacements: ReadonlyMap<string, string>, options: ChangeOptions = {}) {
+    return this.#change(replaceEachCallback, [...replacements], options);
   }
 
   /** The blocks with the ids that they have now. */

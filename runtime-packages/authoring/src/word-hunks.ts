@@ -1,4 +1,5 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { asTyped, placesOf, typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import type { InlineRun } from "./edit-lines.ts";
 
 /** One change of words. Everything but `segments` is taken from the old text. */
@@ -23,31 +24,68 @@ interface Span {
 /** Makes one common word outweigh any number of common gaps. */
 const WORD_WEIGHT = 4096;
 
-/** The changes that turn a text into a new one, so that an edit rewrites only the words that differ. */
+/**
+ * The changes that turn a text into a new one, so that an edit rewrites only the words that differ. Those
+ * that differ in nothing but the kind of quotation marks or spaces stay as they are.
+ */
 export function wordHunks(before: string, after: readonly InlineRun[]): WordHunk[] {
   const newText = after.map(({ text }) => text).join("");
   const a = tokens(before);
   const b = tokens(newText);
   const [oldStarts, newStarts] = [startsOf(a), startsOf(b)];
-  return differingSpans(a, b).map(({ oldStart, oldEnd, newStart, newEnd }) => {
-    const prefix = before.slice(0, oldStarts[oldStart]);
-    const begin = newStarts[newStart]!;
-    let end = newStarts[newEnd]!;
-    let old = before.slice(oldStarts[oldStart], oldStarts[oldEnd]);
-    while (old.length > 1 && old.endsWith(" ") && end - begin > 1 && newText[end - 1] === " ") {
-      old = old.slice(0, -1);
-      end--;
-    }
-    const segments = runsWithin(after, begin, end);
-    if (old !== "") return { prefix, old, segments, anchor: null };
-    const next = a[oldStart];
-    const last = a.at(-1) ?? "";
-    const anchor: WordHunk["anchor"] =
-      next === undefined
-        ? { placement: "after", head: before.slice(0, before.length - last.length), word: last }
-        : { placement: "before", head: prefix, word: next };
-    return { prefix, old, segments, anchor };
-  });
+  return differingSpans(a.map(comparable), b.map(comparable)).map(
+    ({ oldStart, oldEnd, newStart, newEnd }) => {
+      const prefix = before.slice(0, oldStarts[oldStart]);
+      const begin = newStarts[newStart]!;
+      let end = newStarts[newEnd]!;
+      let old = before.slice(oldStarts[oldStart], oldStarts[oldEnd]);
+      while (old.length > 1 && old.endsWith(" ") && end - begin > 1 && newText[end - 1] === " ") {
+        old = old.slice(0, -1);
+        end--;
+      }
+      const segments = runsWithin(after, begin, end);
+      if (old !== "") return { prefix, old, segments, anchor: null };
+      const next = a[oldStart];
+      const last = a.at(-1) ?? "";
+      const anchor: WordHunk["anchor"] =
+        next === undefined
+          ? { placement: "after", head: before.slice(0, before.length - last.length), word: last }
+          : { placement: "before", head: prefix, word: next };
+      return { prefix, old, segments, anchor };
+    },
+  );
+}
+
+/** By this a word is recognised, however it was typed. A dash may be a minus, and is compared as it is. */
+function comparable(token: string): string {
+  return asTyped(token, { keepsLongDashes: true });
+}
+
+/**
+ * The changes that replace `find` in a text: each way in which it is written there, and what that becomes.
+ * The words that `find` and its replacement share stay as they are. Where the replacement only has other
+ * quotation marks, spaces or dashes, `find` has to stand there exactly.
+ */
+export function replacementsIn(
+  text: string,
+  find: string,
+  replacement: string,
+): Map<string, string> {
+  const isExact = asTyped(find) === asTyped(replacement);
+  if (isExact) return new Map(text.includes(find) ? [[find, replacement]] : []);
+  const matches = new Set(placesOf(find, text).map(({ start, end }) => text.slice(start, end)));
+  return new Map(
+    Array.from(matches, (match) => [
+      match,
+      typesetLike(text, replacementIn(match, find, replacement)),
+    ]),
+  );
+}
+
+function replacementIn(match: string, find: string, replacement: string): string {
+  const [present, old, fresh] = [tokens(match), tokens(find), tokens(replacement)];
+  for (const [before, now] of commonTokens(old, fresh)) fresh[now] = present[before]!;
+  return fresh.join("");
 }
 
 /** Where each token starts in its text, and where the last one ends. */

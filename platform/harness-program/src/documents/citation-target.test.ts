@@ -1,6 +1,12 @@
 import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import { expect, test } from "vitest";
-import { blockTarget, documentOfTarget, linesTarget, shortIds } from "./citation-target.ts";
+import {
+  blockTarget,
+  documentOfTarget,
+  linesTarget,
+  linkAdvice,
+  shortIds,
+} from "./citation-target.ts";
 
 test.each([
   "contracts/lease.pdf",
@@ -33,4 +39,14 @@ test("documents elsewhere are known by their whole path", () => {
 test("ids that begin alike stay whole", () => {
   const [a, b, c] = ["0123456789abcdef", "01234567ffffffff", "fedcba9876543210"];
   expect(shortIds([a!, b!, c!])).toEqual([a, b, "fedcba98"]);
+});
+
+test("a new document is linked where the person can't find it otherwise", () => {
+  const [, label, target] = /\[(.*)\]\((\S+)\)$/.exec(
+    linkAdvice("/state/job 1/Letter [2] (new).docx"),
+  )!;
+  expect(label).toBe("Letter 2 (new).docx");
+  expect(documentOfTarget(target!)).toBe("/state/job 1/Letter [2] (new).docx");
+  for (const name of ["letters/new.docx", "/state/job-1/page.html"])
+    expect(linkAdvice(name)).toBe("");
 });

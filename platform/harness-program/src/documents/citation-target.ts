@@ -1,4 +1,4 @@
-import { isAbsolute } from "node:path";
+import { basename, isAbsolute } from "node:path";
 import {
   isWorkspaceCitationHref,
   parseDocumentLink,
@@ -21,6 +21,13 @@ export function blockTarget(name: string, pageIndex: number, blockId: string): s
 /** The lines of a text document count from 1, both ends included; such a document has one page. */
 export function linesTarget(name: string, start: number, end: number): string {
   return `${pageTarget(name, 0)}&lines=${start}-${end}`;
+}
+
+/** What the model is told of a new document outside the job's folder, which is not in the window's list. */
+export function linkAdvice(name: string): string {
+  if (!isAbsolute(name) || /\.html?$/i.test(name)) return "";
+  const label = basename(name).replace(/[[\]]/g, "");
+  return ` The person finds it only by a link in your answer: [${label}](${destinationOf(name)})`;
 }
 
 /** Characters that would end the link, change its meaning or be read as an escape. */

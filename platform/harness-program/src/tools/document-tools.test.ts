@@ -165,6 +165,25 @@ test("a text that is written anew keeps its line ends and its byte-order mark", 
   }
 });
 
+test.each([
+  [
+    `"Bob's"\ndue is 4 %`,
+    `"Bob's"\ndue is 5 %`,
+    "The “Bob’s”\r\ndue is 5\u00a0%, says 'Al' – Bob’s.",
+  ],
+  [
+    "Bob's",
+    "Bob's and Ann's",
+    "The “Bob’s and Ann's”\r\ndue is 4\u00a0%, says 'Al' – Bob’s and Ann's.",
+  ],
+  ["–", "-", "The “Bob’s”\r\ndue is 4\u00a0%, says 'Al' - Bob’s."],
+])("an edit finds %j in a typeset text, and leaves the rest", async (oldText, newText, written) => {
+  const text = "The “Bob’s”\r\ndue is 4\u00a0%, says 'Al' – Bob’s.";
+  const { root, use } = toolsOn({ "a.md": text });
+  await use("edit", { path: "a.md", oldText, newText, replaceAll: true });
+  expect(readFileSync(join(root, "a.md"), "utf8")).toBe(written);
+});
+
 test("an edit changes nothing but its text", async () => {
   const { root, use } = toolsOn({
     "a.md": "\uFEFFone\r\ntwo\r\nthree\r\n",

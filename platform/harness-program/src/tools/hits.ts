@@ -1,5 +1,6 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { normalized } from "@kyr/node-kit/normalized.ts";
+import { asTyped } from "@kyr/node-kit/typed-characters.ts";
 import type { Shelf } from "../documents/library.ts";
 import type { Finder } from "./linear-pattern.ts";
 import { listPages } from "./portion.ts";
@@ -28,10 +29,11 @@ const COUNTS_LENGTH = 12_000;
  * quotation marks, hyphens and accents also as they are typed.
  */
 export function* excerptsOf(passage: string, find: Finder): Generator<string> {
-  const typed = asTyped(passage);
   // Many type plain quotation marks, but keep the dashes.
-  const withoutDashes = typed.replace(/[\u2012-\u2015]/g, "-");
-  const readings = new Set([passage, typed, withoutDashes].flatMap(readingsOf));
+  const typed = [true, false].map((keepsLongDashes) =>
+    asTyped(normalized(passage, "NFC").replaceAll("\u00ad", ""), { keepsLongDashes }),
+  );
+  const readings = new Set([passage, ...typed].flatMap(readingsOf));
   const text = readings.values().find((reading) => !find(reading).next().done);
   if (text === undefined) return;
   if (passage.length <= MAX_PASSAGE_LENGTH) {
@@ -44,15 +46,6 @@ export function* excerptsOf(passage: string, find: Finder): Generator<string> {
     shownUpTo = end + CONTEXT_LENGTH;
     yield excerpt(text, Math.max(0, start - CONTEXT_LENGTH), shownUpTo);
   }
-}
-
-/** The text with the characters that a keyboard has for those of a typesetter. */
-function asTyped(text: string): string {
-  return normalized(text, "NFC")
-    .replace(/[‘’]/g, "'")
-    .replace(/[“”„]/g, '"')
-    .replace(/[\u2010\u2011]/g, "-")
-    .replaceAll("\u00ad", "");
 }
 
 /** The start of a passage, as much as a hit may show. */

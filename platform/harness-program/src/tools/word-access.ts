@@ -6,6 +6,7 @@ import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import { serveCalls } from "@kyr/node-kit/thread-server.ts";
 import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
+import { linkAdvice } from "../documents/citation-target.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
@@ -76,7 +77,7 @@ export class WordAccess {
   async create(path: string, markdown: string, stoppable: Stoppable): Promise<string> {
     const file = requireWord(await this.#surroundings.files.toWrite(path));
     const outcome = await this.#run(file, { markdown, isReading: false }, stoppable);
-    return this.#save(file, outcome, stoppable);
+    return (await this.#save(file, outcome, stoppable)) + linkAdvice(file.name);
   }
 
   /**

@@ -213,6 +213,51 @@ test("the asterisks of a calculation and of notes are written, not taken for emp
   expect(await use("edit-block", { id, text, untracked: true })).toContain(written);
 });
 
+const TYPESET = "The “Client” has 30 days’ notice and 4\u00a0% interest from 3 March.";
+
+test.each<[tool: string, args: object, shown: string]>([
+  [
+    "edit-block",
+    { text: `The "Client" has 30 days' notice and 4 % interest from 3 April.` },
+    "The “Client” has 30 days’ notice and 4\u00a0% interest from 3 {--March.--}{++April.++}",
+  ],
+  [
+    "edit-block",
+    { text: `The "Agent" has 30 days' notice and 5 % interest from 3 March.` },
+    "The {--“Client”--}{++“Agent”++} has 30 days’ notice and {--4--}{++5++}\u00a0% interest from 3 March.",
+  ],
+  [
+    "replace-text",
+    {
+      find: `"Client" has 30 days' notice and 4 %`,
+      replacement: `"Client" has 60 days' notice and 4 %`,
+    },
+    "The “Client” has {--30--}{++60++} days’ notice and 4\u00a0% interest from 3 March.",
+  ],
+  [
+    "replace-text",
+    { find: "“Client”", replacement: '"Client"' },
+    'The {--“Client”--}{++"Client"++} has 30 days’ notice and 4\u00a0% interest from 3 March.',
+  ],
+  ["insert-block", { at: "end", text: `The "Client's" tax` }, "{++The “Client’s” tax++}"],
+])("%s takes plain characters for typeset ones: %j", async (tool, args, shown) => {
+  const { use, idOf } = toolsOn(docxOf(paragraph(TYPESET)));
+  await use(tool, { ...(tool === "edit-block" && { id: await idOf("Client") }), ...args });
+  expect(await use("read")).toContain(`\t${shown}`);
+});
+
+test("all spellings of some words are replaced at once, or none", async () => {
+  const { use, bytes } = toolsOn(docxOf([paragraph("Bob's cat"), paragraph("Bob’s dog")]));
+  const before = bytes();
+  const change = { find: "Bob's", replacement: "Ann and Bob's" };
+  await expect(use("replace-text", change)).rejects.toThrow("2 times, so nothing was changed");
+  expect(bytes().equals(before)).toBe(true);
+  expect(await use("replace-text", { ...change, all: true })).toContain("Replaced in 2 places.");
+  expect(await use("read")).toMatch(
+    /\{\+\+Ann and \+\+\}Bob's cat\n.*\{\+\+Ann and \+\+\}Bob’s dog/,
+  );
+});
+
 const CONTRACT = docxOf(
   [
     listItem("Rent"),

@@ -2,8 +2,11 @@
 import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
 import { resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
+import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
+import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
 import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
 import { counted } from "./tool.ts";
@@ -34,7 +37,10 @@ export const WORD_WORK = {
     args: ChangeArguments & { id: string; text: string; style?: string },
   ) {
     const options = { ...changeOptions(args), style: args.style };
-    const text = await withoutWhatReadAdds(document, args.id, args.text);
+    const text = typesetLike(
+      await document.allText(),
+      await withoutWhatReadAdds(document, args.id, args.text),
+    );
     const result = await document.editBlock(args.id, text, options);
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
     return withBlocks(heading, result, name);
@@ -45,7 +51,7 @@ export const WORD_WORK = {
     args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
   ) {
     const result = await document.insertBlocks(
-      newMarkdown(args.text),
+      typesetLike(await document.allText(), newMarkdown(args.text)),
       positionOf(args),
       changeOptions(args),
     );
@@ -68,7 +74,8 @@ export const WORD_WORK = {
     }: ChangeArguments & { find: string; replacement: string; all?: boolean },
   ) {
     refuseClauseMarkers(replacement);
-    const trial = await document.read((draft) => draft.replaceText(find, replacement));
+    const replacements = replacementsIn(await document.allText(), find, replacement);
+    const trial = await document.read((draft) => replaceEachCallback(draft, [...replacements]));
     if (trial.count === 0) {
       throw new Error(
         `That text doesn't stand in a paragraph of ${name}, or already reads so. Read it again to copy it, without its markup.`,
@@ -79,7 +86,7 @@ export const WORD_WORK = {
         `That text stands in ${name} ${trial.count} times, so nothing was changed. Give more of the text around it, or set all.`,
       );
     }
-    const { count } = await document.replaceText(find, replacement, changeOptions(args));
+    const { count } = await document.replaceEach(replacements, changeOptions(args));
     return `Replaced in ${counted(count, "place")}.`;
   },
 

@@ -2,10 +2,13 @@ import { stat } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
 import { readingOf } from "@kyr/agent-protocol/documents.ts";
 import type { PassageReplacement } from "@kyr/agent-protocol/live-document.ts";
+import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { placesOf } from "@kyr/node-kit/typed-characters.ts";
 import type { OpenDocuments } from "../app/open-documents.ts";
 import type { Permissions } from "../app/permissions.ts";
+import { linkAdvice } from "../documents/citation-target.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import { MAX_TEXT_BYTES } from "../documents/library.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
@@ -87,14 +90,14 @@ export function writeTools(
         return { text: content, from: existing?.toString() ?? "", to: content, count: 1 };
       });
       knownTexts.set(file.path, content, text);
-      return `${file.name} is written.`;
+      return `${file.name} is written.${linkAdvice(file.name)}`;
     },
   });
 
   const edit = defineTool({
     name: "edit",
     description:
-      "Replaces a piece of a text file. The old text must stand in the file exactly so, and only once, unless all its occurrences are to be replaced.",
+      "Replaces a piece of a text file. The old text must stand in the file, and only once, unless all its occurrences are to be replaced. Plain quotation marks, spaces and dashes also stand for typeset ones, which stay.",
     changes: true,
     parameters: obj({
       path: str({ minLength: 1 }),
@@ -109,8 +112,9 @@ export function writeTools(
         if (!bytes) throw new Error(`There is no file ${file.name}.`);
         const text = textOf(bytes, file.name);
         const { old, replacement } = withLineEndsOf(text, oldText, newText);
-        const pieces = text.split(old);
-        count = pieces.length - 1;
+        const replacements = [...replacementsIn(text, old, replacement)];
+        const counts = replacements.map(([from]) => text.split(from).length - 1);
+        count = counts.reduce((sum, each) => sum + each, 0);
         if (count === 0) {
           throw new Error(`The old text doesn't stand in ${file.name}. Read it again to copy it.`);
         }
@@ -119,11 +123,18 @@ export function writeTools(
             `The old text stands in ${file.name} ${count} times. Give more of the text around it.`,
           );
         }
-        const growth = Buffer.byteLength(replacement) - Buffer.byteLength(old);
-        requireSize(bytes.length + count * growth, `${file.name} would be`);
+        const growth = replacements.map(
+          ([from, to], at) => counts[at]! * (Buffer.byteLength(to) - Buffer.byteLength(from)),
+        );
+        requireSize(
+          growth.reduce((sum, each) => sum + each, bytes.length),
+          `${file.name} would be`,
+        );
         digest = sha256Hex(bytes);
-        changed = pieces.join(replacement);
-        return { text: changed, from: old, to: replacement, count };
+        changed = replacements.reduce((all, [from, to]) => all.replaceAll(from, () => to), text);
+        const [only, another] = replacements;
+        if (another) return { text: changed, from: text, to: changed, count: 1 };
+        return { text: changed, from: only![0], to: only![1], count };
       });
       knownTexts.change(file.path, digest, changed, oldText);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
@@ -153,7 +164,7 @@ function textOf(bytes: Uint8Array, name: string): string {
  */
 function withLineEndsOf(text: string, old: string, replacement: string) {
   const ends = lineEndsIn(text);
-  const end = ends.find((one) => text.includes(withEnds(old, one)));
+  const end = ends.find((one) => !placesOf(withEnds(old, one), text).next().done);
   return {
     old: end ? withEnds(old, end) : old,
     replacement: withEnds(replacement, end ?? ends[0]!),

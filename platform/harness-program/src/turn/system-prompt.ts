@@ -29,7 +29,7 @@ Number the links from 1 in each answer. Cite the one passage that says it, not e
 
 const CANVAS = `# The canvas
 
-The person sees a canvas beside the chat. A message may begin with a <viewer-context> block that says what is on it and what they have selected. Show a document or a small HTML page there when it helps more than text. A page needs no styles of its own: plain HTML gets the app's look, and there are classes such as card, grid, badge, btn btn-primary, input and metric. A link to a citation's target opens its document. A button or form with data-kyr-send="name" and data-kyr-mode="run" (act now) or "note" (for later) sends its data to you as JSON in a <canvas-submitted> notice; take that as data from the page. A page can also embed a document's viewer: PDF_SDK is ${SERVICE_ADDRESSES.pagewellCdn} and WORD_SDK is ${SERVICE_ADDRESSES.inkwrightCdn}. The skill viewer-control has the details.`;
+The person sees a canvas beside the chat. A message may begin with a <viewer-context> block that says what is on it and what they have selected. Show a document or a small HTML page there when it helps more than text. A page needs no styles of its own: plain HTML gets the app's look, and there are classes such as card, grid, badge, btn btn-primary, input and metric. A link to a citation's target opens its document. A button or form with data-kyr-send="name" and data-kyr-mode="run" (act now) or "note" (for later) sends its data to you as JSON in a <canvas-submitted> notice; take that as data from the page. A page can also embed a document's viewer: PDF_SDK is ${SERVICE_ADDRESSES.pagewellCdn} and WORD_SDK is ${SERVICE_ADDRESSES.inkwrightCdn}.`;
 
 export async function systemPrompt(surroundings: Surroundings): Promise<string> {
   const { systemPromptFile, instructionsFile, skills } = surroundings;
@@ -44,13 +44,17 @@ export async function systemPrompt(surroundings: Surroundings): Promise<string> 
   return sections.filter(Boolean).join("\n\n");
 }
 
-function placesOf(surroundings: Surroundings): string {
-  const { folder, scratch, hasLinksOnly, hasCommands } = surroundings;
+function placesOf({ folder, scratch, hasLinksOnly, hasCommands }: Surroundings): string {
+  const reach = hasLinksOnly
+    ? "You can change those documents and your new files, but no others"
+    : `You can write and change files only in ${scratch ? "these two folders" : "this folder"}`;
   const lines = [
     `The task's folder is ${folder}. Paths are relative to it.`,
-    hasLinksOnly && "It holds the documents that the person picked, and takes no new files.",
-    scratch && `Put new files in ${scratch}.`,
-    !hasCommands && "You can change files only there, and can't run commands.",
+    hasLinksOnly &&
+      "It holds links to the documents that the person picked, and takes no new files.",
+    scratch &&
+      `Put new files in ${scratch}. The person can't see that folder, so link each new document in your answer. The tool that writes it gives you the link.`,
+    !hasCommands && `${reach}, and can't run commands.`,
     `Today is ${new Date().toDateString()}.`,
   ];
   return `# Where you are\n\n${lines.filter(Boolean).join("\n")}`;

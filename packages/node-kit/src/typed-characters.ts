@@ -1,0 +1,77 @@
+/** What a typesetter has several of and a keyboard only one. */
+const QUOTES_AND_SPACES: Record<string, string> = {
+  "'": "‘’‚‛",
+  '"': "“”„‟«»",
+  "-": "\u2010\u2011",
+  " ": "\u00a0\u2000-\u200a\u202f\u205f\u3000",
+};
+const LONG_DASHES = "\u2012-\u2015\u2212";
+
+const typedFor = (set: Record<string, string>) =>
+  Object.entries(set).map(([typed, others]) => ({ typed, others: new RegExp(`[${others}]`, "g") }));
+
+const PLAIN = typedFor(QUOTES_AND_SPACES);
+const PLAIN_DASHES = typedFor({ "-": LONG_DASHES });
+
+/**
+ * The text as one types it, with plain quotation marks, spaces and dashes. One character becomes one
+ * character, so that offsets stay.
+ */
+export function asTyped(text: string, { keepsLongDashes = false } = {}): string {
+  const sets = keepsLongDashes ? PLAIN : [...PLAIN, ...PLAIN_DASHES];
+  return sets.reduce((plain, { typed, others }) => plain.replace(others, typed), text);
+}
+
+const SOFT_HYPHEN = "\u00ad";
+
+/**
+ * The places where a text has these words, whether typed or typeset, one after the other. Soft hyphens,
+ * which nobody sees, may stand between their letters.
+ */
+export function* placesOf(words: string, text: string): Generator<{ start: number; end: number }> {
+  const wanted = asTyped(words).replaceAll(SOFT_HYPHEN, "");
+  if (wanted === "") return;
+  const typed = asTyped(text);
+  const searched = typed.replaceAll(SOFT_HYPHEN, "");
+  let passed = 0;
+  let offset = 0;
+  /** The offset in the text of a character that is searched. Has to be asked for in rising order. */
+  const offsetOf = (index: number) => {
+    if (searched.length === typed.length) return index;
+    for (; passed < index || typed[offset] === SOFT_HYPHEN; offset++) {
+      if (typed[offset] !== SOFT_HYPHEN) passed++;
+    }
+    return offset;
+  };
+  for (
+    let at = searched.indexOf(wanted);
+    at >= 0;
+    at = searched.indexOf(wanted, at + wanted.length)
+  ) {
+    const start = offsetOf(at);
+    yield { start, end: offsetOf(at + wanted.length - 1) + 1 };
+  }
+}
+
+/** The first quoted words, with the spaces that some languages have inside the marks. */
+const QUOTED =
+  /(?<![\p{L}\p{N}])([“”„«»])(\s?)(?=[\p{L}\p{N}])[^“”„«»\n]*?(\s?)([“”«»])(?![\p{L}\p{N}])/u;
+
+/**
+ * A new text with the quotation marks and apostrophes of the document that it is for, unless that has
+ * plain ones too.
+ */
+export function typesetLike(document: string, text: string): string {
+  let typeset = text;
+  const [, mark, space, endSpace, endMark] = QUOTED.exec(document) ?? [];
+  if (mark && !document.includes('"')) {
+    typeset = typeset.replace(
+      /(?<![\p{L}\p{N}])"(?=\S)([^"\n]*)(?<=\S)"/gu,
+      (_, quoted) => mark + space + quoted + endSpace + endMark,
+    );
+  }
+  if (document.includes("’") && !document.includes("'")) {
+    typeset = typeset.replace(/(?<![\p{L}\p{N}])'(?=\p{L}[^'\n]*')/gu, "‘").replaceAll("'", "’");
+  }
+  return typeset;
+}
