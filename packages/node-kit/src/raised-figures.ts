@@ -34,3 +34,22 @@ export function figuresOnTheLine(text: string): string {
     return ON_THE_LINE[CHARACTERS[height].indexOf(character)]!;
   });
 }
+
+/** Whatever stands at its end is raised or lowered: a note's number, or a power. */
+const BEHIND_FIGURE = new RegExp(
+  `(?<=\\d)[${CHARACTERS.superscript}${CHARACTERS.subscript}]+`,
+  "g",
+);
+const BEHIND_WORD = new RegExp(
+  `(?<![\\p{L}\\p{M}])([\\p{L}\\p{M}]+)(?=[${CHARACTERS.superscript}])`,
+  "gu",
+);
+
+/**
+ * Sets raised and lowered figures apart from the word before them, so that "900¹" holds the word 900. A
+ * word such as "m²" stands there with and without its figure.
+ */
+export function withRaisedFiguresApart(text: string): string {
+  if (text.search(HIGH_OR_LOW) < 0) return text;
+  return text.replace(BEHIND_FIGURE, " $&").replace(BEHIND_WORD, "$1 $1");
+}

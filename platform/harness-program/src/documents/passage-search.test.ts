@@ -41,6 +41,50 @@ test("passages without any word of the question are no matches", () => {
   expect(searchPassages([], "rent")).toEqual([]);
 });
 
+const FIGURES = [
+  "Rossi 1,663.40",
+  "Keller 2.663,40",
+  "Brandt 3 663,40",
+  "Novak 663.40",
+  "Paid on 12.03.2026",
+  "Paid on 12.04.2025",
+  "See 4.2.1 for the rest",
+  "Call +49 30 123 456 78",
+  "DE89 3704 0044 0532 0130 00",
+  "Rent EUR 900¹ for 120 m²",
+  "10⁶ units",
+  "Chairs 3 120.50 361.50",
+  "Staff 120 130 145",
+];
+
+test.each([
+  ["1663.40", 0],
+  ["1 663,40", 0],
+  ["2,663.40", 1],
+  ["2'663.40", 1],
+  ["3.663,40", 2],
+  ["3\u202f663.40", 2],
+  ["663,40", 3],
+  ["12.03.2026", 4],
+  ["12.03.", 4],
+  ["4.2.1", 6],
+  ["+49 30 12345678", 7],
+  ["123 456 78", 7],
+  ["DE89 3704 0044 0532 0130 00", 8],
+  ["900", 9],
+  ["120 m2", 9],
+  ["10⁶", 10],
+  ["120,50", 11],
+  ["130", 12],
+])("%j finds the figure that it means first", (query, passage) => {
+  expect(searchPassages([indexWords(FIGURES)], query)[0]).toMatchObject({ passage });
+});
+
+test.each(["1,663.40", "1663.40", "9001", "106"])("%s isn't taken for another figure", (query) => {
+  const others = FIGURES.slice(1);
+  expect(searchPassages([indexWords(others)], query)).toEqual([]);
+});
+
 test("a word that is split at a line's end is found", () => {
   expect(wordsOf("inter- national well-known 3- 5")).toEqual([
     ...["inter", "national", "well", "known", "3", "5", "international"],

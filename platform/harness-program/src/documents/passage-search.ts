@@ -1,5 +1,7 @@
+import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { normalized } from "@kyr/node-kit/normalized.ts";
+import { withRaisedFiguresApart } from "@kyr/node-kit/raised-figures.ts";
 import { CLAUSE_MARKER } from "./clause-numbers.ts";
 
 /**
@@ -31,9 +33,9 @@ export interface Match {
  */
 const UNSPACED =
   /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/u;
-/** A run of letters and digits, all of such scripts or none. */
+/** An amount, or a run of letters and digits, all of such scripts or none. */
 const WORD = new RegExp(
-  String.raw`[[\p{L}\p{N}]&&${UNSPACED.source}]+|[[\p{L}\p{N}]--${UNSPACED.source}]+`,
+  String.raw`\d+\.\d+|[[\p{L}\p{N}]&&${UNSPACED.source}]+|[[\p{L}\p{N}]--${UNSPACED.source}]+`,
   "gv",
 );
 /** A Han or Korean character, which can be a whole word. */
@@ -45,6 +47,12 @@ const TYPED_CLAUSE_NUMBER = /^\d+\.[\d.]* /;
 const BEFORE_CLAUSE_NUMBER = /(?:§|\b(?:clause|section|article|paragraph|item)s?)\s*$/i;
 /** The weight of a clause number, which ranks the clause above the passages that refer to it. */
 const CLAUSE_WEIGHT = 3;
+
+/** Where a figure stands by itself, as in "EUR 900.50" and "EUR900.50", but not in "B12.5". */
+const BEFORE_FIGURE = /(?:^|\P{L}|(?<!\p{L})[A-Z]{3})$/u;
+/** Amounts that may be something else, which is also found by its parts: "31.12" and "30 123 456". */
+const DAY_AND_MONTH = /^(?:0?[1-9]|[12]\d|3[01])\.(?:0?[1-9]|1[0-2])$/;
+const LIKE_TELEPHONE = /^\d{8,}$/;
 
 const START_LENGTH = 4;
 const RELATED_WEIGHT = 0.5;
@@ -100,9 +108,9 @@ function addWord(index: WordIndex, word: string, passage: number): void {
 }
 
 /** The words of a text. One that is broken at the end of a line counts both in its parts and whole. */
-export function wordsOf(text: string): string[] {
-  const [, joined] = readingsOf(text);
-  const words = plainWordsOf(text);
+export function wordsOf(text: string, figureWords = everyWordOfFigure): string[] {
+  const [plain = "", joined] = readingsOf(withFigureWords(text, figureWords));
+  const words = plainWordsOf(plain);
   if (!joined) return words;
   return [...words, ...new Set(plainWordsOf(joined)).difference(new Set(words))];
 }
@@ -112,6 +120,31 @@ function plainWordsOf(text: string): string[] {
   const letters = normalized(text, "NFKD").replace(/[\p{M}\u00ad]/gu, "");
   const plain = letters.normalize("NFC").toLowerCase();
   return (plain.match(WORD) ?? []).flatMap((word) => (UNSPACED.test(word) ? pairsOf(word) : word));
+}
+
+/** The text with the words of its figures in their places, and apart from the numbers of notes. */
+function withFigureWords(text: string, figureWords: (figure: string) => string[]): string {
+  return withRaisedFiguresApart(text).replace(FIGURES, (figure, at: number, whole: string) => {
+    const isWord = !/\D/.test(figure) || !BEFORE_FIGURE.test(whole.slice(Math.max(0, at - 4), at));
+    return isWord ? figure : ` ${figureWords(figure).join(" ")} `;
+  });
+}
+
+/** What finds a figure of a passage. "3 500" may be one amount, or three of a thing for 500. */
+function everyWordOfFigure(figure: string): string[] {
+  const words = [figure, ...figure.split(" ")].flatMap((reading) => {
+    const [whole = ""] = amountOf(reading)?.split(".") ?? [];
+    return [...wordsOfFigure(reading), whole];
+  });
+  return [...new Set(words)];
+}
+
+/** An amount is one word. A date, or the number of a clause or telephone, is found by its parts. */
+function wordsOfFigure(figure: string): string[] {
+  const amount = amountOf(figure);
+  if (!amount) return figure.split(/\D/);
+  const hasParts = DAY_AND_MONTH.test(figure) || LIKE_TELEPHONE.test(amount);
+  return hasParts ? [amount, ...figure.split(/\D/)] : [amount];
 }
 
 function pairsOf(word: string): string[] {
@@ -125,7 +158,7 @@ export function searchPassages(indexes: readonly WordIndex[], query: string): Ma
   const total = indexes.reduce((sum, index) => sum + index.lengths.length, 0);
   const words = indexes.reduce((sum, index) => sum + sumOf(index.lengths), 0);
   const scores = indexes.map(() => new Map<number, number>());
-  for (const word of new Set([...wordsOf(query), ...clausesAskedFor(query)])) {
+  for (const word of new Set([...wordsOf(query, wordsOfFigure), ...clausesAskedFor(query)])) {
     const counts = indexes.map((index) => countIn(index, word));
     const holding = counts.reduce((sum, count) => sum + count.size, 0);
     const value = weightOf(word) * Math.log(1 + (total - holding + 0.5) / (holding + 0.5));

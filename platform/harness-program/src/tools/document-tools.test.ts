@@ -313,9 +313,23 @@ test.each([
   ["[’\u2010-\u2015]", "2020–2024"],
   ["\\d{4}-\\d{4}", "2020–2024"],
   ["tenant's – or", "the tenant’s – or the landlord’s"],
+  ["\\b1663\\.40\\b", "Rossi 1,663.40 | Keller 2,663.40"],
+  ["1,663.40", "Rossi 1.663,40"],
+  ["(?:EUR|€) 1\\.663,4\\d", "Rossi EUR 1\u202f663,40"],
+  ["1663", "Rossi 1’663"],
+  ["12.03.2026|\\d{1,1000}:[1000]{4}", "12/03/2026"],
+  ["\\b12.03", "12/03/2026"],
 ])("grep for %s finds “%s”", async (pattern, text) => {
   expect(await toolsOn({ "a.md": text }).use("grep", { pattern })).toMatch(/^1 passage/);
 });
+
+test.each(["1663\\.40", "1,663\\.40", "663\\.41"])(
+  "grep for %s doesn't find another amount",
+  async (pattern) => {
+    const { use } = toolsOn({ "a.md": "Keller 2,663.40" });
+    expect(await use("grep", { pattern })).toMatch(/^No passages/);
+  },
+);
 
 test("a search ends in a document with a letter that has thousands of accents", async () => {
   const accents = "\u0301".repeat(200_000) + "\u0316".repeat(200_000);

@@ -5,16 +5,16 @@ import { paragraph, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { toolsOn } from "../testing/document-tools.ts";
 
-/** What the quoting model answers about one PDF, through the real tools. */
-async function answerAbout(pdf: Uint8Array, question: string): Promise<string> {
-  const { use } = toolsOn({ "a.pdf": pdf });
+/** What the quoting model answers, given tools of the agent. */
+async function answerTo(question: string, use: ReturnType<typeof toolsOn>["use"]): Promise<string> {
   const tools = ["read", "find", "grep", "search_documents"];
   const messages: Message[] = [{ kind: "person", text: question }];
   for (;;) {
     for (const part of quotingModel({ messages, tools })) {
       if (part.kind === "text") return part.text;
       const id = String(messages.length);
-      messages.push({ kind: "call", id, name: part.name, arguments: "" });
+      const args = JSON.stringify(part.arguments);
+      messages.push({ kind: "call", id, name: part.name, arguments: args });
       messages.push({ kind: "result", callId: id, text: await use(part.name, part.arguments) });
     }
   }
@@ -61,6 +61,39 @@ test.each([
 ])(
   "asked about %s, the local model quotes the answer or says what was not read",
   async (_, pdf, question, answer) => {
-    expect(await answerAbout(await pdf(), question)).toMatch(answer);
+    const { use } = toolsOn({ "a.pdf": await pdf() });
+    expect(await answerTo(question, use)).toMatch(answer);
+  },
+);
+
+/** Amounts that differ in their thousands only, and some that differ in all digits. */
+const PAYMENTS = Array.from({ length: 120 }, (_, index) => ({
+  supplier: `Supplier ${String.fromCharCode(65 + (index % 12), 65 + Math.floor(index / 12))}`,
+  cents: 166_340 + 100_000 * (index % 12) + 1713 * Math.floor(index / 12),
+}));
+
+const SPELLINGS: Record<string, (cents: number) => string> = Object.fromEntries(
+  ["en", "de", "fr", "de-CH"].map((locale) => {
+    const format = new Intl.NumberFormat(locale, { minimumFractionDigits: 2 });
+    return [locale, (cents) => format.format(cents / 100)];
+  }),
+);
+SPELLINGS.plain = (cents) => (cents / 100).toFixed(2);
+
+test.each(Object.keys(SPELLINGS))(
+  "a payment among 120 in a ledger as of %s is found, however its amount is typed",
+  async (written) => {
+    const rows = PAYMENTS.map(
+      ({ supplier, cents }) => `${supplier}, repair ${SPELLINGS[written]!(cents)}`,
+    );
+    const { use } = toolsOn({
+      "ledger.md": ["The payments to all suppliers", ...rows].join("\n\n"),
+    });
+    for (const [index, type] of Object.values(SPELLINGS).entries()) {
+      const { supplier, cents } = PAYMENTS[index * 29]!;
+      const typed = type(cents);
+      const answer = await answerTo(`Which supplier was paid ${typed}?`, use);
+      expect(answer.match(/“.*?” \[/g), typed).toEqual([expect.stringContaining(`${supplier},`)]);
+    }
   },
 );

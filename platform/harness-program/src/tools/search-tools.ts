@@ -6,6 +6,7 @@ import { folderState } from "@kyr/node-kit/folder-state.ts";
 import type { JobFiles, WalkedFile } from "../documents/job-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex, wordsOf } from "../documents/passage-search.ts";
+import { withAmountsInAnySpelling } from "./amount-pattern.ts";
 import { excerptsOf, type Hit, openingOf, showHits } from "./hits.ts";
 import { linearPattern, pathPattern } from "./linear-pattern.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
@@ -51,7 +52,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
   const grep = defineTool({
     name: "grep",
     description:
-      "Finds every passage of the documents that matches a regular expression (RE2), in the same form as search_documents. Use it for exact words, numbers and names.",
+      "Finds every passage of the documents that matches a regular expression (RE2), in the same form as search_documents. Use it for exact words, numbers and names. An amount such as 1663.40 is found in every spelling: 1,663.40, 1.663,40, 1 663,40.",
     parameters: obj({
       pattern: str({ minLength: 1 }),
       folder: PLACE,
@@ -59,7 +60,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
       matchCase: opt(bool({ description: "Whether capital letters must match." })),
     }),
     async run({ pattern, folder, from = 1, matchCase = false }, { signal }) {
-      const find = linearPattern(pattern, !matchCase);
+      const find = linearPattern(withAmountsInAnySpelling(pattern), !matchCase);
       const shelf = await library.readAll(within(folder), signal);
       const hits: Hit[] = [];
       for await (const { file, document } of oneByOne(shelf, signal)) {
@@ -127,7 +128,7 @@ function excerptFor(query: string, passage: string): string {
   const typedWords = query.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const words = new Set([...typedWords, ...wordsOf(query)]);
   for (const word of [...words].sort((a, b) => b.length - a.length)) {
-    const [excerpt] = excerptsOf(passage, linearPattern(word, true));
+    const [excerpt] = excerptsOf(passage, linearPattern(withAmountsInAnySpelling(word), true));
     if (excerpt) return excerpt;
   }
   return openingOf(passage);

@@ -73,7 +73,7 @@ function quotePassages(turn: Turn): AnswerPart[] {
   if (unfinished) return [call(unfinished.name, JSON.parse(unfinished.arguments))];
   const results = searches.map(({ result }) => result);
   const [first] = results;
-  if (first === undefined) return [call(SEARCH, { query: subject.keywords.join(" ") })];
+  if (first === undefined) return [call(SEARCH, { query: subject.query })];
   const problem = wording.searchProblem(first);
   if (problem) return say(problem);
 

@@ -1,3 +1,4 @@
+import { languageOf } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
@@ -10,7 +11,7 @@ export interface Topic {
 
 export interface TopicWord {
   stem: string;
-  /** How much the word counts in the question, from 0 to 1. */
+  /** How much the word counts in the question. Most count 1. */
   weight: number;
 }
 
@@ -139,12 +140,13 @@ interface Matched extends Passage {
 /** The passages' sentences, each with its match strength for every word. */
 function matchSentences(passages: readonly Passage[], words: readonly TopicWord[]): Matched[] {
   const documents = new Map<string, Set<string>>();
+  const language = languageOf(passages.map(({ text }) => text).join("\n"));
   const read = passages.map((passage) => {
     const { path } = placeOf(passage.target);
     const name = clauseNameIn(words, passage);
     const sentences = sentencesOf(passage.text).map((text) => ({
       text,
-      stems: [...name, ...subjectsOf(text)],
+      stems: [...name, ...subjectsOf(text, language)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));

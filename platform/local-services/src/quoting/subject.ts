@@ -1,3 +1,4 @@
+import { amountOf } from "@kyr/node-kit/amounts.ts";
 import { synonymsOf } from "../text/synonyms.ts";
 import { keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
 import { intentOf, isFollowUp } from "./intent.ts";
@@ -9,8 +10,10 @@ import type { Turn } from "./turn.ts";
  * What a question is about, taken from its words and, for a follow-up, from the earlier questions.
  */
 export interface Subject extends Topic {
-  /** The words to search for, as they were written. */
+  /** Its words as they were written, but amounts and dates in one way. */
   keywords: string[];
+  /** What to search for first. */
+  query: string;
   /** The person wants further passages about what was asked before. */
   isMore: boolean;
   /** The weight, from 0 to 1, of a quote that the person has already been shown. */
@@ -37,6 +40,10 @@ const ASKING = new Set(
 /** Verbs that say little without the words around them. */
 const LIGHT = new Set("give take make use keep put go come happen work".split(" ").map(stemOf));
 const LIGHT_WEIGHT = 0.4;
+
+/** An amount, but no year. It says which row of a list is meant, whatever other words the question has. */
+const AMOUNT = /^(?:\d+\.\d+|(?!(?:19|20)\d\d$)\d{4,})$/;
+const AMOUNT_WEIGHT = 4;
 
 const DURATION =
   /\b(?:days?|weeks?|months?|years?|hours?|minutes?|daily|weekly|monthly|quarterly|annually|yearly|immediately|without (?:undue )?delay)\b/i;
@@ -68,8 +75,10 @@ export function subjectOf({ request, earlier }: Turn): Subject {
   const weights = wordWeights([request, ...earlier].map(({ text }) => text));
   const asked = isMore ? earlier.find(({ text }) => intentOf(text) === "question") : request;
   const fact = FACTS.find(([question]) => question.test(asked?.text ?? ""))?.[1];
+  const keywords = [...weights.keys()];
   return {
-    keywords: [...weights.keys()],
+    keywords,
+    query: [...keywords, ...typedNumbers(request.text)].join(" "),
     words: [...weights].map(([word, weight]) => ({ stem: stemOf(word), weight })),
     isMore,
     repeatWorth: isMore ? 0 : repeatWorth(request.text),
@@ -90,11 +99,23 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
     own.length === 0 || isFollowUp(text) ? wordWeights(earlier) : new Map<string, number>();
   const share = own.length === 0 ? 1 : own.length === 1 ? 0.4 : 0.25;
   return new Map([
-    ...own.map((word) => [word, LIGHT.has(stemOf(word)) ? LIGHT_WEIGHT : 1] as const),
+    ...own.map((word) => [word, weightOf(word)] as const),
     ...[...inherited]
       .filter(([word, weight]) => !own.includes(word) && weight * share > 0.1)
       .map(([word, weight]) => [word, weight * share] as const),
   ]);
+}
+
+function weightOf(word: string): number {
+  if (AMOUNT.test(word)) return AMOUNT_WEIGHT;
+  return LIGHT.has(stemOf(word)) ? LIGHT_WEIGHT : 1;
+}
+
+const NUMBERS = /\d[\d .,/'’-]*\d/g;
+
+/** Dates and the numbers of clauses and telephones, which documents mostly write as the person does. */
+function typedNumbers(text: string): string[] {
+  return (text.match(NUMBERS) ?? []).filter((number) => !amountOf(number)).slice(0, MOST_WORDS);
 }
 
 /** "And how much is it?" asks for something new about the same thing. */

@@ -1,3 +1,4 @@
+import { FIGURES } from "@kyr/node-kit/amounts.ts";
 import { type Language, valuesOf } from "@kyr/node-kit/prose.ts";
 
 const MONTHS =
@@ -9,8 +10,6 @@ const ISO_DATE = /(?<!\d)(\d{4})-(\d\d)-(\d\d)(?!\d)/g;
 /** A date such as "31.12.26" or "12/31/26". */
 const SHORT_YEAR = /(?<![\d./])(\d\d?([./])\d\d?\2)(\d\d)(?![\d/]|\.\d)/g;
 const DOTTED_DATE = /(?<![\d.])(\d\d?)\.(\d\d?)\.(\d{4})(?!\d)/g;
-const DIGITS =
-  /(?<!\d)\d{1,3}(?:[ \u00a0\u202f]\d{3}(?!\d))+(?:[.,]\d+)?|\d+(?:[.,'’\u00a0\u202f]\d+)*/g;
 /** The languages that mostly write thousands with a space. */
 const SPACED = new Set<Language>(["fr", "es", "pl", "cs"]);
 /** The point of ".5", which is half. */
@@ -27,7 +26,7 @@ export function plainNumbers(text: string, language?: Language): string {
     .replace(SHORT_YEAR, (_, day, __, year) => `${day}${year < "50" ? 20 : 19}${year}`)
     .replace(DOTTED_DATE, (_, day, month, year) => writeDate(day, month, year))
     .replace(LEADING_POINT, "0.")
-    .replace(DIGITS, (figure) =>
+    .replace(FIGURES, (figure) =>
       figuresOf(figure, language)
         .map((one) => valuesOf(one, language)[0]!.replace(/\.00$/, ""))
         .join(" "),

@@ -1,3 +1,4 @@
+import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
 import {
   BEFORE_TYPED_ASTERISK,
   BULLETS,
@@ -108,6 +109,8 @@ const STOP_WORDS = new Set(
 const JAPANESE_GRAMMAR = /^\p{sc=Hiragana}+$/u;
 
 export function stemOf(word: string): string {
+  // Who asks for "1.663" may mean 1663.
+  if (/^\d/.test(word)) return amountOf(word) ?? word;
   const plain = word.toLowerCase().replace(/['’].*$/, "");
   // "Tenancy" belongs to "tenant".
   let stem = (IRREGULAR.get(plain) ?? plain).replace(/(?<=...[ae]n)cy$/, "t");
@@ -145,18 +148,25 @@ function segmentsOf(run: string): string[] {
   return pieces.flatMap((piece) => Array.from(WORD_SEGMENTER.segment(piece), (one) => one.segment));
 }
 
-/** The stems of the words that say what a text is about, in order and as often as they come. */
-export function subjectsOf(text: string): string[] {
-  return wordsOf(text).filter(isSubject).map(stemOf);
+/**
+ * The stems of the words that say what a text is about, in order and as often as they come. After them
+ * come the amounts whose thousands may be set apart by a space.
+ */
+export function subjectsOf(text: string, language?: Language): string[] {
+  const spaced = (text.match(FIGURES) ?? []).filter((figure) => /\s/.test(figure));
+  const stems = wordsOf(text, language).filter(isSubject).map(stemOf);
+  return [...stems, ...spaced.flatMap((figure) => amountOf(figure) ?? [])];
 }
 
-/** The same words as they are written, each once: what to look for in a document. */
+/** The same words as they are written, each once, but amounts and dates in one way. */
 export function keywordsOf(text: string): string[] {
-  return [...new Set(splitWords(text).filter(isSubject))];
+  const plain = plainNumbers(text.replace(FIGURES, (figure) => amountOf(figure) ?? figure));
+  return [...new Set(splitWords(plain).filter(isSubject))];
 }
 
-/** Whether a word in lower case says what a text is about. */
-function isSubject(word: string): boolean {
+/** Whether a word in lower case says what a text is about. "May" does beside a day or year. */
+function isSubject(word: string, at: number, words: readonly string[]): boolean {
+  if (word === "may") return [words[at - 1], words[at + 1]].some((one) => /^\d/.test(one ?? ""));
   return !STOP_WORDS.has(word.replace(/['’].*$/, "")) && !JAPANESE_GRAMMAR.test(word);
 }
 
