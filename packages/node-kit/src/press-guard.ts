@@ -5,15 +5,16 @@
  * it is over the element has `aria-disabled`.
  *
  * A modal dialog gets the keyboard from whoever is typing, so it has the focus itself, and no field or
- * button in it. Enter and the space bar answer once the person has turned to a button with Tab, and
- * whoever types on has turned away from it again. Escape always works, because it answers nothing.
+ * button in it. After the quiet second, its `firstField` gets it, with the text selected. Enter and the
+ * space bar answer once the person has turned to a button with Tab, and whoever types on has turned away
+ * from it again. Escape always works, because it answers nothing.
  *
  * The guard ends when the element leaves the document, or with the returned function. Also injected into
  * pages as source text: it must not refer to anything outside itself.
  */
 export function guardFromStrayPresses(
   element: HTMLElement,
-  { isModal = false }: { isModal?: boolean } = {},
+  { isModal = false, firstField }: { isModal?: boolean; firstField?: HTMLInputElement } = {},
 ): () => void {
   const QUIET_MS = 1000;
   const CHECK_INTERVAL_MS = 100;
@@ -115,7 +116,7 @@ export function guardFromStrayPresses(
   function follow(): void {
     if (!element.isConnected) ended.abort();
     if (ended.signal.aborted) return;
-    takesPresses();
+    if (takesPresses() && isModal && document.activeElement === element) firstField?.select();
     setTimeout(() => requestAnimationFrame(follow), CHECK_INTERVAL_MS);
   }
 

@@ -303,9 +303,12 @@ test("scripts in a view offer one download for each click in it, and what the pe
   expect(await dialog.getByRole("textbox", { name: "Name" }).inputValue()).toBe("a.sh");
   expect(existsSync(saved)).toBe(false);
   await clock.goOn();
-  await save.click({ trial: true });
-  await keyboard.press("Escape");
+  const name = dialog.getByRole("textbox", { name: "File name" });
+  await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
+  await keyboard.type("my notes\n");
   await expect.poll(() => dialog.count()).toBe(0);
+  await expect.poll(() => existsSync(join(home, "my notes.sh"))).toBe(true);
+  expect(existsSync(saved)).toBe(false);
   view.page.close();
 });
 

@@ -158,7 +158,10 @@ export function createFilePickers(parts: FilePickersOptions): FilePickers {
     const dialog = element("dialog", { className: "picker", "aria-label": title }, form);
     pickers.set(id, { show, close: parts.openDialog(dialog, () => request({ kind: "cancel" })) });
     show(first);
-    if (options.interrupts) parts.guardFromStrayPresses(dialog, { isModal: true });
+    if (options.interrupts) {
+      const firstField = kind === "save" ? name : undefined;
+      parts.guardFromStrayPresses(dialog, { isModal: true, firstField });
+    }
   }
 
   return {
