@@ -4,7 +4,10 @@ import { TextEditor, type TextEditorProps } from "./text/text-editor.tsx";
 import type { ViewerHost } from "./viewer-host.ts";
 
 interface DocumentViewerProps
-  extends Pick<TextEditorProps, "docPath" | "loadBytes" | "readOnly" | "onReady" | "onEdited"> {
+  extends Pick<
+    TextEditorProps,
+    "docPath" | "mountKey" | "loadBytes" | "readOnly" | "onReady" | "onEdited"
+  > {
   readonly kind: DocumentKind;
   readonly host: ViewerHost;
   readonly onOpenExternalLink?: OpenExternalLink;

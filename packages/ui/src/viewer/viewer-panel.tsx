@@ -246,6 +246,7 @@ function PanelContent({ entry, covered, ...props }: PanelContentProps & { covere
   return (
     <DocumentViewer
       key={key}
+      mountKey={key}
       docPath={docPath}
       kind={entry.docKind}
       loadBytes={(purpose) => props.loadBytes(docPath, version, purpose)}

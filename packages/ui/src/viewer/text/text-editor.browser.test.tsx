@@ -15,13 +15,14 @@ async function show(
   loadBytes: () => Promise<Uint8Array>,
   readOnly = false,
   onReady: (handle: ViewerHandle) => void = () => {},
+  mountKey?: string,
 ) {
   const ready = Promise.withResolvers<ViewerHandle>();
   const events = { onEdited: vi.fn(), onOpenExternalLink: vi.fn() };
-  await renderScreen(
+  const { unmount } = await renderScreen(
     <div style={{ height: 400 }}>
       <DocumentViewer
-        {...{ docPath, loadBytes, readOnly, ...events }}
+        {...{ docPath, mountKey, loadBytes, readOnly, ...events }}
         kind="unrecognized"
         host={defaultViewerHost}
         onReady={(handle) => {
@@ -31,7 +32,7 @@ async function show(
       />
     </div>,
   );
-  return { ...events, ready: ready.promise };
+  return { ...events, unmount, ready: ready.promise };
 }
 
 async function open(docPath: string, file: string | Uint8Array, readOnly = false) {
@@ -186,6 +187,69 @@ test("another writer's edit is unsaved until it is in the file, and builds on wh
   expect(await exported()).toEqual(utf8("\uFEFF1\r\n2!?"));
   const mixed = await open("b.txt", "one\r\ntwo\n");
   expect(mixed.handle.live!.replaceText!({ from: "one", to: "1", count: 1 })).toBe(null);
+});
+
+test("what an agent changes and what the person types is undone in order, one by one", async () => {
+  const { handle, exported } = await open("a.md", "one");
+  const [live, seen] = [handle.live!, async () => new TextDecoder().decode(await exported())];
+  await type("{End}!");
+  live.replaceText!({ from: "one!", to: "1!", count: 1 });
+  live.replaceText!({ from: "1!", to: "1! 2", count: 1 });
+  await userEvent.keyboard("{Control>}{End}{/Control}?");
+  const texts = [await seen()];
+  for (let step = 0; step < 4; step++) {
+    live.markSaved((await live.readBytes()).version);
+    await userEvent.keyboard("{Control>}z{/Control}");
+    texts.push(await seen());
+    expect(live.isDirty()).toBe(true);
+  }
+  expect(texts).toEqual(["1! 2?", "1! 2", "1!", "one!", "one"]);
+});
+
+test("a text that comes back has its history, selection and place, and a step for what changed", async () => {
+  const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
+  let file = lines.join("\n");
+  const load = async () => utf8(file);
+  const visit = () => show("a.md", load, false, undefined, "job a.md");
+  const first = await visit();
+  const live = (await first.ready).live!;
+  const text = page.getByRole("textbox");
+  (await first.ready).moveCaret!(300);
+  text.element().focus();
+  await userEvent.keyboard("My {Shift>}{End}{/Shift}");
+  const topOf = (line: string) =>
+    page.getByText(line, { exact: true }).element().getBoundingClientRect().top;
+  text.element().closest(".cm-scroller")!.scrollBy(0, 50);
+  await expect.element(page.getByText("line 310", { exact: true })).toBeInViewport();
+  const place = topOf("line 305");
+  const { bytes, version } = await live.readBytes();
+  live.markSaved(version);
+  file = new TextDecoder().decode(bytes).replace("line 1\n", "New\nline 1\n");
+  await first.unmount();
+  // Somebody who clicks through the tabs leaves before the text has loaded.
+  await (await show("a.md", () => new Promise(() => {}), false, undefined, "job a.md")).unmount();
+
+  const handle = await (await visit()).ready;
+  const seen = async () => new TextDecoder().decode((await handle.live!.readBytes()).bytes);
+  expect([await seen(), handle.live!.isDirty()]).toEqual([file, false]);
+  expect(await handle.sampleAttention!()).toMatchObject({ selection: { text: "line 300" } });
+  await expect.poll(() => Math.abs(topOf("line 305") - place)).toBeLessThan(3);
+  text.element().focus();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect([await seen(), handle.live!.isDirty()]).toEqual([file.replace("New\n", ""), true]);
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(await seen()).toBe(lines.join("\n"));
+});
+
+test("edits that the person has given up are not in the text that comes back", async () => {
+  const visit = () => show("a.md", async () => utf8("one"), false, undefined, "job b.md");
+  const first = await visit();
+  await first.ready;
+  await type("{End}!");
+  await first.unmount();
+  const handle = await (await visit()).ready;
+  await type("{Control>}z{/Control}");
+  expect((await handle.live!.readBytes()).bytes).toEqual(utf8("one"));
 });
 
 test("changes on both sides of the caret leave it, and what is in view, with the person's words", async () => {

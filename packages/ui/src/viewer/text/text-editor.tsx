@@ -4,12 +4,14 @@ import {
   type RefObject,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from "react";
 import { DocumentLoadFailure, type LoadFailure } from "../shared/document-load-failure.tsx";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
+import { leaveText, leftText } from "./left-texts.ts";
 import type { SourceEditorHandle, SourceEditorOptions } from "./source-editor.ts";
 import {
   type LoadPurpose,
@@ -22,6 +24,8 @@ import { type StatusBarHandle, TextStatusBar } from "./text-status.tsx";
 export interface TextEditorProps {
   /** Another path mounts the view afresh. */
   readonly docPath: string;
+  /** The next view with the same key goes on with this one's history, selection and scroll position. */
+  readonly mountKey?: string;
   readonly loadBytes: (purpose: LoadPurpose) => Promise<Uint8Array>;
   /** Read when the view mounts, as is `language`. */
   readonly readOnly?: boolean;
@@ -114,12 +118,13 @@ function useTextSession(
   const [previewText, setPreviewText] = useState<string | null>(null);
   const latest = useEffectEvent(() => ({ ...props, isRendered: previewText !== null }));
 
-  useEffect(() => {
+  // A layout effect, because the scroll position is lost once the editor has left the page.
+  useLayoutEffect(() => {
     const mount = new AbortController();
     const followPreview = (editor: SourceEditorHandle) =>
       setPreviewText((shown) => (shown === null ? null : editor.getText()));
     async function open(element: HTMLElement) {
-      const { docPath, readOnly = false, language = "plain", mountSource } = latest();
+      const { docPath, mountKey, readOnly = false, language = "plain", mountSource } = latest();
       const { editor, handle, facts } = await openTextSession({
         container: element,
         mountSource,
@@ -127,6 +132,8 @@ function useTextSession(
         language,
         label: docPath,
         signal: mount.signal,
+        left: () => leftText(mountKey),
+        onLeave: (left) => leaveText(mountKey, left),
         loadBytes: (purpose) => latest().loadBytes(purpose),
         isRendered: () => latest().isRendered,
         showSource: () => setPreviewText(null),

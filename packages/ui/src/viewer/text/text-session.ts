@@ -1,6 +1,11 @@
 import { sampleSourceAttention } from "../shared/viewer-attention.ts";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
-import type { CursorPosition, SourceEditorHandle, SourceEditorOptions } from "./source-editor.ts";
+import type {
+  CursorPosition,
+  LeftEditor,
+  SourceEditorHandle,
+  SourceEditorOptions,
+} from "./source-editor.ts";
 import {
   createTextLiveOps,
   DEFAULT_NEWLINE,
@@ -36,6 +41,10 @@ interface TextSessionOptions extends Pick<SourceEditorOptions, "readOnly" | "lan
   readonly loadBytes: (purpose: LoadPurpose) => Promise<Uint8Array>;
   /** Abandons the mount, or destroys the editor once it is mounted. */
   readonly signal: AbortSignal;
+  /** What the last editor of this text has left. */
+  readonly left: () => LeftEditor | undefined;
+  /** Called before an editor is destroyed whose text is saved. */
+  readonly onLeave: (left: LeftEditor) => void;
   /** Whether the rendered view shows in place of the source. */
   readonly isRendered: () => boolean;
   readonly showSource: () => void;
@@ -67,12 +76,18 @@ export async function openTextSession(options: TextSessionOptions): Promise<Text
     label: options.label,
     onChange: options.onEdited,
     onCursorChange: options.onCursorChange,
+    left: options.left(),
   });
   if (signal.aborted) editor.destroy();
   signal.throwIfAborted();
-  signal.addEventListener("abort", () => editor.destroy());
   const encoding = decoded?.encoding;
-  return { editor, handle: createHandle(editor, encoding, options), facts: factsOf(encoding) };
+  const handle = createHandle(editor, encoding, options);
+  signal.addEventListener("abort", () => {
+    // The person has given up the edits of a text that leaves unsaved.
+    if (!handle.live?.isDirty()) options.onLeave(editor.leave());
+    editor.destroy();
+  });
+  return { editor, handle, facts: factsOf(encoding) };
 }
 
 function decodeIfUtf8(bytes: Uint8Array): DecodedSource | undefined {

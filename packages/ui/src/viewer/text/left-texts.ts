@@ -1,0 +1,24 @@
+import type { LeftEditor } from "./source-editor.ts";
+
+/** The most characters of text that are kept in all. */
+const MOST_CHARACTERS = 10_000_000;
+
+/** What the editors of each mount have left, the latest one last. */
+const leftTexts = new Map<string, LeftEditor>();
+
+/** What the last editor of this mount has left. It stays, as its successor may leave before it has loaded. */
+export function leftText(mountKey: string | undefined): LeftEditor | undefined {
+  return mountKey === undefined ? undefined : leftTexts.get(mountKey);
+}
+
+/** Keeps what an editor leaves. The texts that were left longest ago make room for it. */
+export function leaveText(mountKey: string | undefined, left: LeftEditor): void {
+  if (mountKey === undefined) return;
+  leftTexts.delete(mountKey);
+  leftTexts.set(mountKey, left);
+  let characters = 0;
+  for (const [key, { state }] of [...leftTexts].reverse()) {
+    characters += state.doc.length;
+    if (characters > MOST_CHARACTERS) leftTexts.delete(key);
+  }
+}
