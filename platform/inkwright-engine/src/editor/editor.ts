@@ -60,7 +60,8 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   return {
     currentDocument: () => current,
     setCurrentDocument(document, { keepsPlace = false } = {}) {
-      session.open(storeOf(document), keepsPlace);
+      if (keepsPlace) session.takeIn(storeOf(document));
+      else session.open(storeOf(document));
       current = document;
       announceLoad();
     },

@@ -28,8 +28,8 @@ export interface InkwrightEditor {
   /** The document that is shown. Edits keep the object. */
   currentDocument(): InkwrightDocument;
   /**
-   * Shows another document, with an empty history. `keepsPlace` says that it is another version of the
-   * same one, in which the caret stays where it was.
+   * Shows another document, with an empty history. `keepsPlace` says that it is a newer version of the
+   * same one, in which the caret stays where it was. The difference is then one step of the history.
    */
   setCurrentDocument(document: InkwrightDocument, options?: { keepsPlace?: boolean }): void;
   on(event: EditorEvent, handler: () => void): void;

@@ -1,3 +1,4 @@
+import { asNewerVersion } from "../xml/newer-version.ts";
 import { parseXml } from "../xml/parse.ts";
 import { serializeXml } from "../xml/serialize.ts";
 import { cached, isSameXml, type XmlElement } from "../xml/tree.ts";
@@ -90,9 +91,47 @@ export function withoutPictures(state: PackageState): PackageState {
   return { parts: new Map(parts) };
 }
 
-/** The same document without the bytes that exporting it has cached, for a history that keeps many. */
-export function withoutExports(state: PackageState): PackageState {
-  if (sources.has(state)) return state;
+/**
+ * A newer version of a document, which shares with the earlier one whatever is the same in both. In the
+ * parts with these names, changed elements keep their keys.
+ */
+export function asVersionAfter(
+  earlier: PackageState,
+  newer: PackageState,
+  names: readonly string[],
+): PackageState {
+  const treesToMatch = new Set(names.map((name) => name.toLowerCase()));
+  function shared(name: string, part: Part): Part {
+    const old = earlier.parts.get(name);
+    if (old && isSameEntry(entryOf(old), entryOf(part))) return old;
+    if (old && treesToMatch.has(name))
+      return { name: part.name, root: asNewerVersion(rootOf(old), rootOf(part)) };
+    return "root" in part ? part : withOwnBytes(part);
+  }
+  const parts = [...newer.parts].map(([name, part]) => [name, shared(name, part)] as const);
+  const state = { parts: new Map(parts) };
+  const source = sources.get(newer);
+  if (source) sources.set(state, source);
+  return state;
+}
+
+function isSameEntry(a: ZipEntry, b: ZipEntry): boolean {
+  if (a.crc !== b.crc || a.bytes.length !== b.bytes.length) return false;
+  return a.bytes.every((byte, index) => byte === b.bytes[index]);
+}
+
+/** An entry that doesn't keep the whole archive in memory. */
+function withOwnBytes(entry: ZipEntry): ZipEntry {
+  const packed = entry.packed.slice();
+  return { ...entry, packed, bytes: entry.bytes === entry.packed ? packed : entry.bytes };
+}
+
+/**
+ * The same document without the bytes that exporting it has cached, for a history that keeps many. It has
+ * those of its file, unless that `isReplaced`.
+ */
+export function withoutExports(state: PackageState, isReplaced = false): PackageState {
+  if (sources.has(state) && !isReplaced) return state;
   return {
     parts: new Map(
       [...state.parts].map(([name, part]) => [name, "root" in part ? { ...part } : part]),

@@ -142,13 +142,18 @@ export function copyOf(original: XmlElement): XmlElement {
 export function isSameXml(a: XmlNode | undefined, b: XmlNode | undefined): boolean {
   if (a === b) return true;
   if (typeof a !== "object" || typeof b !== "object") return false;
-  if (a.name !== b.name || a.children.length !== b.children.length) return false;
-  const names = Object.keys(a.attributes);
   return (
-    names.length === Object.keys(b.attributes).length &&
-    names.every((name) => a.attributes[name] === b.attributes[name]) &&
+    a.name === b.name &&
+    a.children.length === b.children.length &&
+    isSameAttributes(a.attributes, b.attributes) &&
     a.children.every((node, index) => isSameXml(node, b.children[index]))
   );
+}
+
+/** Whether two elements have the same attributes, in any order. */
+export function isSameAttributes(a: Attributes, b: Attributes): boolean {
+  const names = Object.keys(a);
+  return names.length === Object.keys(b).length && names.every((name) => a[name] === b[name]);
 }
 
 /** Remembers a function's result for as long as its immutable argument lives. */

@@ -103,6 +103,37 @@ test("a newer file replaces the open one and keeps the caret, unless there are e
   await expect.element(text).toHaveTextContent("New.One.Two. Mine.");
 });
 
+test("what another program has written is undone like an edit, which is then saved", async () => {
+  const { handle, nextLoad } = await mount(docxOf(paragraph("One.")), { author: "Pat" });
+  await nextLoad();
+  const { readBytes, markSaved, isDirty } = handle.live!;
+  const onEdited = vi.fn();
+  await page.getByRole("textbox", { name: "Document" }).click();
+  await userEvent.keyboard("{Control>}{End}{/Control} Mine.");
+  const mine = await readBytes();
+  markSaved(mine.version);
+  const theirs = await open(mine.bytes);
+  await edit(theirs, (draft) => draft.replaceText("One", "Two"), "Ann");
+  const file = await theirs.export({ format: "docx" });
+  await handle.applyDiskBytes!(file);
+  handle.onEdited!(onEdited);
+  expect([isDirty(), (await readBytes()).bytes]).toEqual([false, file]);
+  const texts: string[][] = [];
+  for (const key of ["z", "z", "y", "y"]) {
+    await userEvent.keyboard(`{Control>}${key}{/Control}`);
+    const { bytes, version } = await readBytes();
+    texts.push([...(await textsOf(await open(bytes))), String(isDirty())]);
+    markSaved(version);
+  }
+  expect(texts.map((each) => each.join(" "))).toEqual([
+    "One. Mine. true",
+    "One. true",
+    "One. Mine. true",
+    "OneTwo. Mine. true",
+  ]);
+  expect(onEdited).toHaveBeenCalledTimes(4);
+});
+
 test.each<[string, Uint8Array, string?]>([
   ["review", PLAIN, "Review Mode"],
   ["view", TRACKED, "View Mode"],

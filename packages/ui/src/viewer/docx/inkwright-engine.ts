@@ -84,7 +84,10 @@ export interface InkwrightDocument {
 export interface InkwrightEditor {
   /** Edits keep the object; a different one means that another document was loaded. */
   currentDocument(): InkwrightDocument;
-  /** Shows another document. With `keepsPlace`, the caret stays where it was. */
+  /**
+   * Shows another document. With `keepsPlace`, it is a newer version of the same one: the caret stays where
+   * it was, and the difference can be undone.
+   */
   setCurrentDocument(document: InkwrightDocument, options?: { keepsPlace?: boolean }): void;
   on(event: EditorEvent, handler: () => void): void;
   off(event: EditorEvent, handler: () => void): void;

@@ -1,4 +1,4 @@
-import type { DocumentStore } from "../../document/store.ts";
+import type { PackageState } from "../../package/package.ts";
 import {
   type Annotation,
   annotationNow,
@@ -39,15 +39,17 @@ export class Margin {
   readonly #cards = new Map<string, Card>();
   readonly #context: CardContext;
   readonly #surface: Surface;
-  /** The document that the cards belong to. */
-  #store: DocumentStore;
+  /** The version of the document that the cards belong to, and the state in which they were laid out. */
+  #version: number;
+  #state: PackageState;
   /** The card that the person pressed, which stays active until the selection moves. */
   #chosen: { id: string; selection: string } | undefined;
 
   constructor(context: CardContext, surface: Surface, schedule: () => void) {
     this.#context = context;
     this.#surface = surface;
-    this.#store = context.session.store;
+    this.#version = context.session.version;
+    this.#state = context.session.snapshot.state;
     surface.addMarker(() => this.#markings());
     this.dom.addEventListener("click", ({ target }) => {
       const card = this.#cards.values().find(({ dom }) => dom.contains(target as Node));
@@ -59,7 +61,9 @@ export class Margin {
 
   /** Draws and places the cards for the part of the document that `screen` shows. */
   layOut(screen: DOMRect, isNarrow: boolean): void {
-    if (this.#store !== this.#context.session.store) this.#findCardsAgain();
+    const { version, snapshot } = this.#context.session;
+    if (this.#version !== version) this.#findCardsAgain();
+    [this.#version, this.#state] = [version, snapshot.state];
     const near = this.#annotationsNear(screen);
     const active = this.#active(isNarrow);
     const ids = new Set(near.map(({ annotation }) => annotation.id));
@@ -178,14 +182,12 @@ export class Margin {
    * is using goes on with what it was about; the others are drawn anew.
    */
   #findCardsAgain(): void {
-    const { store, snapshot } = this.#context.session;
-    const before = this.#store.state;
-    this.#store = store;
+    const { state } = this.#context.session.snapshot;
     const cards = [...this.#cards];
     this.#cards.clear();
     for (const [id, card] of cards) {
       const isUsed = card.dom.matches(":focus-within") || card.dom.querySelector("textarea")?.value;
-      const found = isUsed && annotationNow(before, snapshot.state, card.annotation);
+      const found = isUsed && annotationNow(this.#state, state, card.annotation);
       this.#cards.set(found ? found.id : `former ${id}`, card);
     }
   }

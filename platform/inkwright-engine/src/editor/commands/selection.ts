@@ -5,7 +5,7 @@ import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
 import { isOnIn } from "../../model/layers.ts";
 import { lookOf, runLayers } from "../../model/look.ts";
-import { bodyOf, storyPartsOf } from "../../model/parts.ts";
+import { bodyOf } from "../../model/parts.ts";
 import {
   deletionOf,
   isFormChoice,
@@ -229,44 +229,6 @@ export function selectionAfter(before: Snapshot, after: Snapshot, other: Selecti
     anchor: move(other.anchor, mapped.anchor),
     head: move(other.head, mapped.head),
   };
-}
-
-/**
- * The same place in another version of the document, which was read anew and so shares no keys. A
- * paragraph is found by its text, the nearest one first, and else by its position.
- */
-export function findSelectionAgain(
-  before: PackageState,
-  after: PackageState,
-  { anchor, head }: Selection,
-): Selection {
-  function find({ key, offset }: Point): Point {
-    const kind = locate(before, key)?.part.kind;
-    const [old = [], current = []] = [before, after].map((state) =>
-      storyPartsOf(state).flatMap((part) => (part.kind === kind ? paragraphsOf(part.root) : [])),
-    );
-    const index = old.findIndex((paragraph) => paragraph.key === key);
-    if (index < 0 || current.length === 0) return startOfDocument(after).head;
-    const text = plainTextOf(old[index]!);
-    const found =
-      nearest(current, index, (paragraph) => plainTextOf(paragraph) === text) ??
-      current[Math.min(index, current.length - 1)]!;
-    return { key: found.key, offset: mapOffset(text, plainTextOf(found), offset) };
-  }
-  return { anchor: find(anchor), head: find(head) };
-}
-
-function nearest<Item>(
-  items: readonly Item[],
-  index: number,
-  matches: (item: Item) => boolean,
-): Item | undefined {
-  for (let distance = 0; distance < items.length + index; distance++) {
-    const around = [items[index - distance], items[index + distance]];
-    const found = around.find((item) => item !== undefined && matches(item));
-    if (found !== undefined) return found;
-  }
-  return undefined;
 }
 
 function mapOffset(old: string, text: string, offset: number): number {

@@ -4,14 +4,19 @@ import { beginEditing, type Editing } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
 import { withKeptRevisionIds } from "../../edits/revision-ids.ts";
 import { withTracking } from "../../edits/tracking.ts";
+import { storyPartsOf } from "../../model/parts.ts";
 import { asksForTracking } from "../../model/revisions.ts";
-import { type PackageState, withoutExports } from "../../package/package.ts";
+import {
+  asVersionAfter,
+  isSamePackage,
+  type PackageState,
+  withoutExports,
+} from "../../package/package.ts";
 import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
 import {
   type Command,
   caretAt,
-  findSelectionAgain,
   firstDifference,
   isCaret,
   mapSelection,
@@ -42,11 +47,16 @@ export interface SessionChange {
 /** A step to undo or redo. */
 interface Step extends Snapshot {
   /** Whether the change was not the person's own. */
-  readonly isForeign?: boolean;
+  readonly isForeign: boolean;
+  /** Which version of the file the state comes from. */
+  readonly version: number;
 }
 
 /** Edits of one kind that follow each other within this many milliseconds are undone together. */
 const BURST_GAP_MS = 1500;
+
+/** The history goes back over this many versions of the file, because each may be another whole document. */
+const MOST_VERSIONS = 20;
 
 /** One person's work on a document: selection, mode and history. It does not depend on the DOM. */
 export class Session {
@@ -58,6 +68,8 @@ export class Session {
   #store!: DocumentStore;
   #snapshot!: Snapshot;
   #unsubscribe: (() => void) | undefined;
+  #version = 0;
+  #latestVersion = 0;
   #undone: Step[] = [];
   #done: Step[] = [];
   #burst: { kind: string; until: number } | undefined;
@@ -79,6 +91,11 @@ export class Session {
     return this.#store;
   }
 
+  /** Changes whenever another version of the file shows, in which comments and changes may have other ids. */
+  get version(): number {
+    return this.#version;
+  }
+
   get mode(): EditorMode {
     return this.#mode;
   }
@@ -93,16 +110,30 @@ export class Session {
     return this.#pendingFormat;
   }
 
-  /** Starts on a document, with an empty history. With `keepsPlace`, the selection stays where it was. */
-  open(store: DocumentStore, keepsPlace = false): void {
+  /** Starts on a document, with an empty history. */
+  open(store: DocumentStore): void {
+    const state = withRoomToType(store.state);
+    [this.#done, this.#undone] = [[], []];
+    this.#show(store, { state, selection: startOfDocument(state) });
+  }
+
+  /** Goes on with a newer version of the document, which is one step of the history. */
+  takeIn(store: DocumentStore): void {
+    const { state: previous, selection } = this.#snapshot;
+    const names = storyPartsOf(store.state).map(({ name }) => name);
+    store.commit(asVersionAfter(previous, store.state, names));
+    const state = withRoomToType(store.state);
+    if (!isSamePackage(previous, state)) this.#record(undefined, true, true);
+    const oldest = this.#latestVersion - MOST_VERSIONS;
+    this.#done = this.#done.filter(({ version }) => version > oldest);
+    this.#show(store, { state, selection: mapSelection(previous, state, selection) });
+  }
+
+  #show(store: DocumentStore, snapshot: Snapshot): void {
     this.#unsubscribe?.();
     this.#store = store;
-    const state = withRoomToType(store.state);
-    const selection = keepsPlace
-      ? findSelectionAgain(this.#snapshot.state, state, this.#snapshot.selection)
-      : startOfDocument(state);
-    this.#snapshot = { state, selection };
-    [this.#done, this.#undone] = [[], []];
+    this.#snapshot = snapshot;
+    this.#version = ++this.#latestVersion;
     this.#burst = this.#pendingFormat = undefined;
     this.#unsubscribe = store.subscribe(() => this.#follow());
     this.#emit({});
@@ -110,11 +141,8 @@ export class Session {
 
   /** Returns a function that tells where the present selection is by then. */
   holdSelection(): () => Selection {
-    const [{ state, selection }, store] = [this.#snapshot, this.#store];
-    return () => {
-      const find = store === this.#store ? mapSelection : findSelectionAgain;
-      return find(state, this.#snapshot.state, selection);
-    };
+    const { state, selection } = this.#snapshot;
+    return () => mapSelection(state, this.#snapshot.state, selection);
   }
 
   /**
@@ -230,22 +258,23 @@ export class Session {
     if (!this.canTravel(direction)) return;
     const [from, to] =
       direction === "undo" ? [this.#done, this.#undone] : [this.#undone, this.#done];
-    const { isForeign, ...step } = from.pop()!;
-    to.push(this.#stepFromHere(isForeign));
+    const { isForeign, version, ...step } = from.pop()!;
+    to.push(this.#stepFromHere(isForeign, version !== this.#version));
+    this.#version = version;
     this.#burst = undefined;
     this.#commit(step, true, isForeign);
   }
 
-  #stepFromHere(isForeign = false): Step {
+  #stepFromHere(isForeign: boolean, isReplaced: boolean): Step {
     const { state, selection } = this.#snapshot;
-    const stored = asStored(state) === state ? withoutExports(state) : state;
-    return { state: stored, selection, isForeign };
+    const stored = asStored(state) === state ? withoutExports(state, isReplaced) : state;
+    return { state: stored, selection, isForeign, version: this.#version };
   }
 
-  #record(burst?: string, isForeign = false): void {
+  #record(burst?: string, isForeign = false, isReplaced = false): void {
     const now = performance.now();
     const continues = this.#burst && this.#burst.kind === burst && now < this.#burst.until;
-    if (!continues) this.#done.push(this.#stepFromHere(isForeign));
+    if (!continues) this.#done.push(this.#stepFromHere(isForeign, isReplaced));
     this.#undone = [];
     this.#burst = burst ? { kind: burst, until: now + BURST_GAP_MS } : undefined;
   }

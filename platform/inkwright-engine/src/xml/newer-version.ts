@@ -1,0 +1,50 @@
+import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { elementsOf, isSameAttributes, textOf, type XmlElement } from "./tree.ts";
+
+/**
+ * A tree with the content of `newer`, which was read anew. It shares with `earlier` the elements that are the
+ * same in both, and those that have changed keep their keys. So a selection finds its paragraph again.
+ */
+export function asNewerVersion(earlier: XmlElement, newer: XmlElement): XmlElement {
+  const counterparts = counterpartsIn(elementsOf(earlier), elementsOf(newer));
+  const children = newer.children.map((node) => {
+    const old = typeof node === "string" ? undefined : counterparts.get(node);
+    return old ? asNewerVersion(old, node as XmlElement) : node;
+  });
+  const { name, attributes } = newer;
+  const isSame =
+    children.length === earlier.children.length &&
+    children.every((node, index) => node === earlier.children[index]) &&
+    isSameAttributes(attributes, earlier.attributes);
+  return isSame ? earlier : { name, attributes, children, key: earlier.key };
+}
+
+/**
+ * For each new element, the old one that it has come from. They are found by their text, and between those by
+ * their order.
+ */
+function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) {
+  const [before, after] = [old, now].map((list) =>
+    list.map((each) => `${each.name} ${textOf(each)}`),
+  ) as [string[], string[]];
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+
+  const counterparts = new Map<XmlElement, XmlElement>();
+  let [oldAt, newAt] = [0, 0];
+  const rest = [old.length - end, now.length - end] as const;
+  for (const [oldEnd, newEnd] of [...uniquePieces(before, after, start, end), rest]) {
+    while (oldAt < oldEnd && newAt < newEnd) pair(oldAt++, newAt++);
+    [oldAt, newAt] = [oldEnd, newEnd];
+  }
+  while (newAt < now.length) pair(oldAt++, newAt++);
+  return counterparts;
+
+  function pair(oldIndex: number, newIndex: number): void {
+    const [one, other] = [old[oldIndex]!, now[newIndex]!];
+    if (one.name === other.name) counterparts.set(other, one);
+  }
+}
