@@ -62,6 +62,20 @@ test.each([
 });
 
 test.each([
+  ["3. April payment", "en", false],
+  ["3. April: Zahlung", "de", true],
+  ["3. April", undefined, true],
+  ["3. March payment", undefined, false],
+  ["3. März: Zahlung", "en", true],
+  ["3 April is the day", "en", true],
+] as const)(
+  "whether %j opens with a date is told by the language %s around it",
+  (text, language, isDate) => {
+    expect(opensWithFigure(text, language)).toBe(isDate);
+  },
+);
+
+test.each([
   ["1.125", ["1.125", "1125"], ["1125", "1.125"]],
   ["1,250", ["1250", "1.250"], ["1.250", "1250"]],
   ["1.000.000,50", ["1000000.50"], ["1000000.50"]],

@@ -34,20 +34,28 @@ for (const language of LANGUAGES) {
   }
 }
 
-/** The names of the months as they stand beside a day, in all the languages. */
-const MONTHS = new Set(
-  LANGUAGES.flatMap((language) => {
-    const format = new Intl.DateTimeFormat(language, {
-      day: "numeric",
-      month: "long",
-      timeZone: "UTC",
-    });
-    return Array.from({ length: 12 }, (_, month) => {
-      const parts = format.formatToParts(Date.UTC(2026, month, 5));
-      return parts.find(({ type }) => type === "month")?.value.toLowerCase() ?? "";
-    });
-  }).concat("jänner jan feb mar mär mrz apr jun jul aug sep sept okt nov dez dec".split(" ")),
-);
+/** The languages that have a full stop between a day and its month, as in "31. März". */
+const WITH_DOTTED_DAYS: readonly Language[] = ["de", "da", "pl", "cs"];
+
+/** The names of the months as they stand beside a day, with the languages that have them. */
+const MONTHS = new Map<string, Language[]>();
+for (const language of LANGUAGES) {
+  const format = new Intl.DateTimeFormat(language, {
+    day: "numeric",
+    month: "long",
+    timeZone: "UTC",
+  });
+  for (let month = 0; month < 12; month++) {
+    const parts = format.formatToParts(Date.UTC(2026, month, 5));
+    const name = parts.find(({ type }) => type === "month")?.value.toLowerCase() ?? "";
+    MONTHS.set(name, [...(MONTHS.get(name) ?? []), language]);
+  }
+}
+for (const name of "jänner jan feb mar mär mrz apr jun jul aug sep sept okt nov dez dec".split(
+  " ",
+)) {
+  MONTHS.set(name, [...LANGUAGES]);
+}
 
 /** What is counted with "1.", "2." and so on, in the languages that write ordinals with a full stop. */
 const ORDINAL_NOUNS = setOf(
@@ -97,25 +105,30 @@ export function languageOf(text: string): Language | undefined {
 
 /**
  * Whether the number that a text opens with is part of its first sentence, as in "31. März", "3. Rate"
- * or "12.5 CHF". Otherwise it is the marker of a list item or clause.
+ * or "12.5 CHF". Otherwise it is the marker of a list item or clause. The language of the text around it
+ * tells whether "3. April" is a date, as in German, or an item, as in English.
  */
-export function opensWithFigure(text: string): boolean {
+export function opensWithFigure(text: string, language?: Language): boolean {
   const opening = text.slice(0, OPENING).replace(/^[\s*_“„"]+/, "");
   const [marker, number = "", stop] = /^(\d+(?:[.,'’]\d+)*)([.)]?)\s*/.exec(opening) ?? [];
   if (marker === undefined || stop === ")") return false;
   const rest = opening.slice(marker.length);
   if (/^\d{1,2}\.\d{1,2}\.\s?\d{4}(?!\d)/.test(opening)) return true;
   if (/^\d{1,3}(?:[.,'’]\d{3})+$/.test(number)) return true;
-  if (/^\d{1,2}$/.test(number) && continuesDate(rest)) return true;
+  if (/^\d{1,2}$/.test(number) && continuesDate(rest, stop && { language })) return true;
   if (/^[123]\d$/.test(number) && /^(?:1[0-2]|0?[1-9])\.(?!\d)/.test(rest)) return true;
   if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest, languageOf(text));
   return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
 }
 
 /** "31. März", "24. 12. 2026", "1. bis 3. Mai", but not "1. March 31, 2027". */
-function continuesDate(rest: string): boolean {
+function continuesDate(rest: string, dotted: "" | { language?: Language } = ""): boolean {
+  const languages = MONTHS.get(firstWord(rest)) ?? [];
+  const { language } = dotted || {};
+  const writers = language && languages.includes(language) ? [language] : languages;
+  const isDay = writers.some((each) => !dotted || WITH_DOTTED_DAYS.includes(each));
   return (
-    (MONTHS.has(firstWord(rest)) && !/^\p{L}+\.? \d\d?,? \d{4}/u.test(rest)) ||
+    (isDay && !/^\p{L}+\.? \d\d?,? \d{4}/u.test(rest)) ||
     /^(?:1[0-2]|0?[1-9])\.\s*(?:\d{4}|\d\d)\b(?!\.\d)/.test(rest) ||
     /^(?:(?:[-–—/+&]|und|u\.|bis|oder|og|til|eller|i|do|lub|a|až|nebo)\s*)\d{1,2}\.(?!\d)/.test(
       rest,

@@ -1,5 +1,6 @@
 // The edits that name blocks by id. Each resolves its ids on a fresh read and sends one block operation.
 import type { AddressedElement } from "@kyr/docx-model/addressing.ts";
+import { languageOf } from "@kyr/node-kit/prose.ts";
 import type { BlockAnchor, BlockOp } from "./block-ops.ts";
 import {
   type BlockPath,
@@ -35,6 +36,7 @@ export interface BlockEditResult {
 
 /** What these edits need of a document. */
 export interface BlockDocument {
+  allText(): Promise<string>;
   elementsNow(): Promise<AddressedElement[]>;
   textAt(path: BlockPath, options?: ChangeOptions): Promise<string>;
   lengthOf(cell: BlockPath | null): Promise<number>;
@@ -48,7 +50,7 @@ export async function insertBlocks(
   where: InsertPosition,
   options: ChangeOptions,
 ): Promise<BlockEditResult> {
-  const blocks = parseBlocks(markdown);
+  const blocks = parseBlocks(markdown, languageOf(await document.allText()));
   const { cell, at, anchor } = await insertionPoint(document, where, options);
   const count = await document.runBlockOp({ op: "insert", cell, at, anchor, blocks }, options);
   const paths = cell

@@ -4,7 +4,6 @@ import type {
   DraftBlock,
   DraftParagraph,
   RunFormatting,
-  TextRange,
   TextView,
 } from "@kyr/docx-model/draft.ts";
 import type { BlockPath } from "./blocks.ts";
@@ -42,11 +41,15 @@ interface EditOp {
   style: string | null;
 }
 
-/** An item of a numbered list, and its number within its level. A new one has the number that it was written with. */
-interface NumberedItem {
-  index: number;
-  number: number;
-  isNew: boolean;
+/** The paragraph that a new one looks like. */
+interface Model {
+  from: number;
+  /** The level of its list at which the new one stands; null for that of the paragraph itself. */
+  level: number | null;
+  /** How many characters of the new text are replaced by `typed`, because its number is automatic or typed otherwise. */
+  opening: number;
+  typed: string;
+  restarts?: boolean;
 }
 
 /**
@@ -96,112 +99,148 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     return { ...(bold && { bold }), ...(italic && { italic }) };
   }
 
-  // Text takes the look of what it is put beside, so the runs are formatted once all of them stand.
-  function writeRuns(view: TextView, runs: InlineRun[]): void {
-    const ranges: TextRange[] = [];
-    for (const { text } of runs) {
-      const range = ranges.at(-1);
-      ranges.push(
-        range ? view.addInlineText(text, { placement: "after", range }) : view.setText(text),
-      );
-    }
-    for (const [index, run] of runs.entries()) {
-      if (run.bold || run.italic) view.setFormatting(emphasisOf(run), ranges[index]!);
+  function textOf(runs: InlineRun[]): string {
+    return runs.map(({ text }) => text).join("");
+  }
+
+  // Text takes the look of what it is put beside, so runs are formatted once all of them stand.
+  function emphasise(view: TextView, runs: InlineRun[]): void {
+    let begin = 0;
+    for (const run of runs) {
+      const range = { begin, end: begin + run.text.length };
+      if (run.bold || run.italic) view.setFormatting(emphasisOf(run), range);
+      begin = range.end;
     }
   }
 
-  /** The number of an item of a list's first level; `Infinity` for one such as "II." or "1.1". */
-  function itemNumber(block: DraftBlock | undefined): number | undefined {
-    const list = block?.type === "paragraph" ? block.list() : null;
-    if (block?.type !== "paragraph" || list?.kind !== "numbered" || list.level > 0)
-      return undefined;
-    const digits = /^\D*(\d+)\D*$/.exec(block.listNumber() ?? "");
-    return digits ? Number(digits[1]) : Number.POSITIVE_INFINITY;
-  }
-
-  /** The numbered items that a position belongs to or follows, by level. */
-  function itemsBefore(held: DraftBlock[], at: number): NumberedItem[] {
-    const items: NumberedItem[] = [];
-    let outermost = Number.POSITIVE_INFINITY;
-    for (let index = at - 1; index >= 0 && outermost > 0; index--) {
-      const block = held[index];
-      const list = block?.type === "paragraph" ? block.list() : null;
-      if (list?.kind !== "numbered" || list.level > outermost) continue;
-      if (list.level === outermost) items[outermost]!.number++;
-      else items[list.level] = { index, number: itemNumber(block) ?? 1, isNew: false };
-      outermost = list.level;
-    }
-    return items;
+  /** The runs with another text in place of their first characters. */
+  function withOpening(runs: InlineRun[], length: number, typed: string): InlineRun[] {
+    let left = length;
+    const rest = runs.map((run) => {
+      const text = run.text.slice(left);
+      left = Math.max(0, left - run.text.length);
+      return { ...run, text };
+    });
+    const [first] = rest.filter(({ text }) => text !== "");
+    return [{ bold: false, italic: false, ...first, text: typed }, ...rest].filter(
+      ({ text }) => text !== "",
+    );
   }
 
   /** Whether a number such as "2.1 " stands beside an automatic one of the same level. */
   function repeatsNumber(paragraph: DraftParagraph, number: string): boolean {
     const depthOf = (one: string) => one.match(/\d+/g)?.length;
-    return depthOf(paragraph.listNumber() ?? "") === depthOf(number);
+    const automatic = paragraph.listNumber();
+    return automatic !== null && depthOf(automatic) === depthOf(number);
+  }
+
+  /** The nearest block that passes a test, those above a position first. */
+  function nearest(held: DraftBlock[], at: number, test: (block: DraftBlock) => boolean) {
+    const above = held.slice(0, at).findLastIndex(test);
+    return above >= 0 ? above : held.findIndex(test);
   }
 
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
-    const held = container.blocklevels();
-    const hasNumbers = blocks.some(({ list }) => list?.kind === "numbered");
-    const above = hasNumbers ? itemsBefore(held, at) : [];
-    const below = hasNumbers ? itemNumber(held[at]) : undefined;
-    let previous = held[at - 1];
+    const whole = { opening: 0, typed: "" };
+    /** The last new item of a numbered list, with its number as it was written. */
+    let last = { index: -1, level: 0, number: 0 };
 
-    /**
-     * The list that a new item goes into: that of the item at an index, a new one, or none, so that its
-     * number stays text. A number stays text if it would read differently as an automatic one.
-     */
-    function listFor(list: NonNullable<BlockSpec["list"]>, offset: number): number | "new" | null {
-      const kind = previous?.type === "paragraph" ? previous.list()?.kind : undefined;
-      if (list.kind === "bullet") return kind === "bullet" ? at + offset - 1 : "new";
-      const { level } = list;
-      const number = Number.parseInt(list.marker, 10);
-      const last = above[level];
-      const outer = kind === "bullet" ? undefined : above.slice(0, level).findLast(Boolean);
-      // It goes on with the items above, or is the first of a deeper level.
-      if (last && number === last.number + 1) return last.index;
-      if (!last && outer && number === 1) return outer.index;
-      // Right below an item, new ones may be numbered from 1 again, or all alike.
-      if (kind === "numbered") {
-        const restarts = number === 1 && !last?.isNew;
-        const joins = level > 0 || (last && (restarts || number === last.number));
-        return joins ? at + offset - 1 : null;
+    /** What a new paragraph looks like: a paragraph, the first item of a new list, or the text around it. */
+    function modelFor(
+      index: number,
+      spec: BlockSpec,
+      text: string,
+      next?: BlockSpec,
+    ): Model | "list" | null {
+      const held = container.blocklevels();
+      const listAt = (place: number) => {
+        const block = held[place];
+        return block?.type === "paragraph" ? block.list() : null;
+      };
+      const { list } = spec;
+      const opening = list?.kind === "numbered" ? list.marker.length : 0;
+      const joining = (from: number) => ({ from, level: list!.level, opening, typed: "" });
+      if (list?.kind === "bullet") {
+        const from = [index - 1, index].find((place) => listAt(place)?.kind === "bullet");
+        return from === undefined ? "list" : joining(from);
       }
-      if (level === 0 && number === below) return at + offset + 1;
-      const next = blocks[offset + 1]?.list;
-      const hasNext = next?.kind === "numbered";
-      // It replaces the clause above, which is then removed. A "1." may also begin a new list.
-      const canReplace = number > 1 || (below === 2 && !(hasNext && next.level === level));
-      if (canReplace && last?.number === number && !last.isNew) return last.index;
-      return number === 1 && hasNext ? "new" : null;
+      const found = spec.isProse ? null : container.continuationAt(index, text, list?.level);
+      if (spec.style) {
+        const level = Number(spec.style.slice(-1));
+        const isPeer = (block?: DraftBlock) =>
+          block?.type === "paragraph" && block.headingLevel() === level;
+        if (found && found.level === null && isPeer(held[found.from])) return found;
+        const from = nearest(held, index, isPeer);
+        return from < 0 ? null : { from, level: null, ...whole };
+      }
+      if (!list) return found;
+      // Markdown's own count: items go on from each other, and from one right above them.
+      const number = Number.parseInt(list.marker, 10);
+      const above = listAt(index - 1)?.kind;
+      const goesOn =
+        list.level === last.level && (number === last.number || number === last.number + 1);
+      if (last.index === index - 1 && goesOn) return joining(index - 1);
+      const isFollowed = next?.list?.kind === "numbered";
+      const begins = number === 1 && isFollowed && next.list?.level === list.level;
+      if (found && !(begins && found.replaces) && !(above === "bullet" && list.level > 0))
+        return found;
+      const restarts = number === 1 && last.index !== index - 1;
+      if (above === "numbered" && (list.level > 0 || restarts)) return joining(index - 1);
+      return number === 1 && isFollowed ? "list" : null;
     }
 
-    for (const [offset, { style, number, list, runs }] of blocks.entries()) {
-      const index = at + offset;
-      const joined = list && listFor(list, offset);
-      const typed = list?.kind === "numbered" && joined === null ? list.marker : "";
-      if (list?.kind === "numbered") {
-        above.length = Math.min(above.length, list.level);
-        if (!typed)
-          above[list.level] = { index, number: Number.parseInt(list.marker, 10), isNew: true };
+    function addLike(index: number, model: Model, text: string): DraftParagraph {
+      const { from, level, restarts } = model;
+      const peer = container.blocklevels()[from] as DraftParagraph;
+      if (level === null || peer.list()?.level === level) {
+        const paragraph = container.addParagraphLike(index, from, text);
+        if (restarts) container.restartList(index);
+        return paragraph;
       }
       const paragraph = container.addParagraph(index);
+      paragraph.asTextView().setText(text);
+      container.applyParagraphListFrom(
+        from < index ? from : from + 1,
+        { index, count: 1 },
+        { level },
+      );
+      return paragraph;
+    }
+
+    function addBlock(index: number, spec: BlockSpec, next?: BlockSpec): void {
+      const { style, number, list } = spec;
+      const marker = list?.kind === "numbered" ? list.marker : "";
+      const written = [{ text: marker, bold: false, italic: false }, ...spec.runs];
+      const model = modelFor(index, spec, textOf(written), next);
+      const { opening, typed } =
+        model === "list" ? { opening: marker.length, typed: "" } : (model ?? whole);
+      const runs = withOpening(written, opening, typed);
+      const paragraph =
+        model && model !== "list"
+          ? addLike(index, model, textOf(runs))
+          : container.addParagraph(index);
       const view = paragraph.asTextView();
-      writeRuns(view, typed ? [{ text: typed, bold: false, italic: false }, ...runs] : runs);
-      if (style) paragraph.setParagraphProperties({ styleId: style });
-      if (number && repeatsNumber(paragraph, number)) {
+      if (!model || model === "list") view.setText(textOf(runs));
+      emphasise(view, runs);
+      if (style && !model) paragraph.setParagraphProperties({ styleId: style });
+      if (model === "list") container.setParagraphList({ index, count: 1 }, list!);
+      if (number && opening === 0 && repeatsNumber(paragraph, number)) {
         view.setText("", { begin: 0, end: number.length });
       }
-      if (list && joined !== null) {
-        const { kind, level } = list;
-        const range = { index, count: 1 };
-        if (joined === "new") container.setParagraphList(range, { kind, level });
-        else container.applyParagraphListFrom(joined, range, { level });
+      const [shownNumber] = /\{#[^{}]+\}/.exec(view.getPlainText()) ?? [];
+      if (shownNumber) {
+        throw new Error(
+          `${shownNumber} shows an automatic number, which no paragraph gets at this place, so nothing was changed. Insert it where that number comes next, or leave the number out.`,
+        );
       }
-      previous = paragraph;
+      if (marker && paragraph.list()) {
+        last = { index, level: list!.level, number: Number.parseInt(marker, 10) };
+      }
     }
+
+    for (const [offset, spec] of blocks.entries()) addBlock(at + offset, spec, blocks[offset + 1]);
     return blocks.length;
   }
 
@@ -249,7 +288,10 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     const view = paragraph.asTextView();
     // From the last to the first, so that each prefix still describes the text before its hunk.
     for (const hunk of hunks.toReversed()) applyHunk(view, hunk, placeOf(target.path));
-    if (fill) writeRuns(view, fill);
+    if (fill) {
+      view.setText(textOf(fill));
+      emphasise(view, fill);
+    }
     if (style) paragraph.setParagraphProperties({ styleId: style });
     return hunks.length + (fill ? 1 : 0) + (style ? 1 : 0);
   }

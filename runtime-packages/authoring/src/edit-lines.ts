@@ -1,6 +1,6 @@
 // The subset of Markdown in which the agent writes new text: one block a line, with bold and
 // italic.
-import { opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
+import { type Language, opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
 
 /** A piece of text with one emphasis. */
 export interface InlineRun {
@@ -14,6 +14,8 @@ export interface BlockSpec {
   style: string | null;
   /** What a heading's text begins with if that is its number, with the white space after it. */
   number?: string;
+  /** Whether the number that it begins with belongs to its text, as in "31. März". */
+  isProse?: true;
   list:
     | null
     | { kind: "bullet"; level: number }
@@ -28,7 +30,7 @@ const BULLET = /^( *)[-*+]\s+(.*)$/s;
 const ADDEND = new RegExp(`^\\s*[+=]${SIGNED_FIGURE}`, "u");
 const SUBTRAHEND = new RegExp(`^\\s*-${SIGNED_FIGURE}`, "u");
 const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
-const HEADING_NUMBER = /^(?:\d+(?:\.\d+)+\.?|\d+[.)])\s+/;
+const HEADING_NUMBER = /^(?:\{#[^{}]+\}|\d+(?:\.\d+)+\.?|\d+[.)])\s+/;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
 
 /** A line that is to begin with what would otherwise make it a list item or a heading: "31\\. März". */
@@ -37,8 +39,11 @@ const ESCAPED_MARKER = /^(\s*)(\d*)\\(?=[-+#.)])/;
 /** Holds an escaped asterisk while a line is parsed. */
 const ESCAPED_ASTERISK = "\ue000";
 
-/** The blocks of a Markdown text, at least one. Throws for a table and for a text without any. */
-export function parseBlocks(markdown: string): BlockSpec[] {
+/**
+ * The blocks of a Markdown text, at least one. Throws for a table and for a text without any. The language is
+ * that of the document.
+ */
+export function parseBlocks(markdown: string, language?: Language): BlockSpec[] {
   const lines = linesOf(markdown);
   const isSum = lines.some((line) => ADDEND.test(line));
   const blocks = lines.map((line) => {
@@ -48,7 +53,9 @@ export function parseBlocks(markdown: string): BlockSpec[] {
       );
     }
     const isSigned = isSum && (ADDEND.test(line) || SUBTRAHEND.test(line));
-    return (isSigned ? undefined : listItemOf(line)) ?? headingOrParagraphOf(line);
+    return (
+      (isSigned ? undefined : listItemOf(line, language)) ?? headingOrParagraphOf(line, language)
+    );
   });
   if (blocks.length === 0) throw new Error("there is nothing to insert — the Markdown has no text");
   return blocks;
@@ -89,19 +96,21 @@ function linesOf(markdown: string): string[] {
   return markdown.split(/\r?\n/).filter((line) => line.trim() !== "");
 }
 
-function headingOrParagraphOf(line: string): BlockSpec {
+function headingOrParagraphOf(line: string, language?: Language): BlockSpec {
   const heading = HEADING.exec(line);
   if (!heading) {
     const text = line.replace(ESCAPED_MARKER, "$1$2").trim();
-    return { style: null, list: null, runs: parseInline(text) };
+    const isProse = text !== line.trim() || opensWithFigure(text, language);
+    return { style: null, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
   }
   const style = HEADING_STYLES[heading[1]!.length - 1]!;
   const text = heading[2]!;
-  const number = opensWithFigure(text) ? "" : (HEADING_NUMBER.exec(text)?.[0] ?? "");
-  return { style, number, list: null, runs: parseInline(text) };
+  const isProse = opensWithFigure(text, language);
+  const number = isProse ? "" : (HEADING_NUMBER.exec(text)?.[0] ?? "");
+  return { style, number, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
 }
 
-function listItemOf(line: string): BlockSpec | undefined {
+function listItemOf(line: string, language?: Language): BlockSpec | undefined {
   const levelOf = (indent: string) => Math.floor(indent.length / 2);
   const bullet = BULLET.exec(line);
   if (bullet) {
@@ -109,7 +118,7 @@ function listItemOf(line: string): BlockSpec | undefined {
     return { style: null, list, runs: parseInline(bullet[2]!) };
   }
   const numbered = NUMBERED.exec(line);
-  if (!numbered || opensWithFigure(line)) return undefined;
+  if (!numbered || opensWithFigure(line, language)) return undefined;
   const list = { kind: "numbered", level: levelOf(numbered[1]!), marker: numbered[2]! } as const;
   return { style: null, list, runs: parseInline(numbered[3]!) };
 }

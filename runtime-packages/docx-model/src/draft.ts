@@ -22,9 +22,29 @@ export interface Draft {
 export interface Container {
   blocklevels(): DraftBlock[];
   addParagraph(at: number): DraftParagraph;
+  /** Inserts a paragraph that looks like the one at `from` and is in its list. */
+  addParagraphLike(at: number, from: number, text: string): DraftParagraph;
+  /** The paragraph from whose number a text goes on that is to be inserted at a position. */
+  continuationAt(at: number, text: string, level?: number): Continuation | null;
   removeElement(at: number): void;
+  /** Makes a list item the first one of a new list that looks like its own. */
+  restartList(at: number): void;
   setParagraphList(range: BlockRange, list: { kind: ListKind; level: number }): void;
   applyParagraphListFrom(from: number, range: BlockRange, options: { level: number }): void;
+}
+
+/** How a numbered text goes on from the paragraph at `from`. */
+export interface Continuation {
+  from: number;
+  /** The level of its list at which it stands, if that isn't the one of `from`. */
+  level: number | null;
+  /** How many characters of the text are its number, and what stands there instead: "" for an automatic one. */
+  opening: number;
+  typed: string;
+  /** Whether it has the number of `from` itself. */
+  replaces: boolean;
+  /** Whether it is the first item of a new list like that of `from`. */
+  restarts: boolean;
 }
 
 type BlockRange = { index: number; count: number };
@@ -40,6 +60,8 @@ export interface DraftParagraph {
   list(): { level: number; kind?: ListKind } | null;
   /** Its automatic number, such as "4.2(a)". */
   listNumber(): string | null;
+  /** 1 to 9 for a heading. */
+  headingLevel(): number | null;
   setParagraphProperties(properties: { styleId: string }): void;
 }
 

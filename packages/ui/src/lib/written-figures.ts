@@ -52,7 +52,7 @@ export function remarkWrittenFigures() {
       if (node.type === "list") {
         const lines = node.children.map(lineOf);
         const isText = node.ordered
-          ? opensWithFigure
+          ? (line: string) => opensWithFigure(line)
           : (line: string) => isSum && SIGNED.test(line);
         if (lines.every(isText)) return node.children.flatMap((item) => asText(item, markdown));
         return node.ordered ? withNumbers(node, lines) : node;

@@ -3,7 +3,7 @@ import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import type { Container } from "@kyr/docx-model/draft.ts";
-import { clauseNumbersOf } from "./clause-numbers.ts";
+import { clauseNumbersOf, headingLevelsOf } from "./clause-numbers.ts";
 import { engineInThread, type ThreadData } from "./word-engine.ts";
 import { indexWord, type WordIndex } from "./word-index.ts";
 
@@ -20,7 +20,11 @@ export async function indexWordFile(
     throw refusalOf(error) ?? error;
   });
   return {
-    ...indexWord(await document.readingModel(), await clauseNumbersOf(document)),
+    ...indexWord(
+      await document.readingModel(),
+      await clauseNumbersOf(document),
+      await headingLevelsOf(document),
+    ),
     hasMarginText: await document.read((draft) => draft.headersAndFooters().some(hasWords)),
   };
 }

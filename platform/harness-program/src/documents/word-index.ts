@@ -19,7 +19,7 @@ import type {
   TrackedChange,
 } from "@kyr/docx-model/model.ts";
 import { type BlockContext, withContext } from "./block-context.ts";
-import { type ClauseNumbers, withClauseMarkers } from "./clause-numbers.ts";
+import { type ClauseNumbers, headingMark, withClauseMarkers } from "./clause-numbers.ts";
 
 /** A paragraph, table or cell, as the app finds it again from a citation. */
 interface CitedBlock extends BlockContext {
@@ -34,7 +34,7 @@ interface CitedBlock extends BlockContext {
 
 /** A paragraph or cell. */
 export interface WordText extends CitedBlock {
-  /** The text with its clause numbers and emphasis, and with its comments where they stand. */
+  /** The text as Markdown, with its clause numbers, and with its comments where they stand. */
   markdown: string;
   /** `text` with its clause numbers, if it has any. */
   numberedText?: string;
@@ -55,6 +55,7 @@ export interface WordIndex {
 export function indexWord(
   model: DocxReadModel,
   numbers: ClauseNumbers,
+  headings: ReadonlyMap<string, number>,
 ): Pick<WordIndex, "elements"> {
   const { elements } = addressElements(model);
   const placed = topLevelBlocks(model);
@@ -71,7 +72,9 @@ export function indexWord(
     if (element.kind === "paragraph") {
       const end = block.change && `its paragraph break is a ${changeOf(block)}`;
       const within = phrase(note, listOf(block as ParagraphBlock), end);
-      return { ...own, ...shown([block], options, numbers), within };
+      const text = shown([block], options, numbers);
+      const markdown = headingMark(headings.get(element.pointer)) + text.markdown;
+      return { ...own, ...text, markdown, within };
     }
     const held = (block as TableBlock).rows.flatMap((row) =>
       row.cells.map((cell) => ({ row, cell })),

@@ -429,7 +429,7 @@ test("a new document can be read back", async () => {
   const path = "letters/new.docx";
   await use("create-document", { path, text: "# Notice\n- We **leave**" });
   expect(withoutIds(await use("read", { path }))).toContain(
-    "> Notice\n(bulleted list, level 1)\n> We **leave**",
+    "> # Notice\n(bulleted list, level 1)\n> We **leave**",
   );
 });
 
@@ -450,7 +450,7 @@ test.each([
   ["replace-text", { find: "garage", replacement: "shed" }, "doesn't stand in a paragraph"],
   ["replace-text", { find: "high", replacement: "fair" }, "another author's tracked change"],
   ["insert-block", { text: "x" }, "exactly one of after, before and at"],
-  ["insert-block", { at: "end", text: "{#2} No smoking" }, "{#2} shows an automatic number"],
+  ["insert-block", { at: "end", text: "{#7} No smoking" }, "{#7} shows an automatic number"],
   ["replace-text", { find: "Pets", replacement: "{#1} Cats" }, "shows an automatic number"],
   ["create-document", { path: "b.docx", text: "{#1} Pets" }, "shows an automatic number"],
   ["edit-block", { id: "00000000", text: "x" }, "no block has the id"],

@@ -33,7 +33,7 @@ function blockTools(word: WordAccess): Tool[] {
   const editBlock = defineTool({
     name: "edit-block",
     description:
-      "Rewords one paragraph or table cell of a Word document, as a tracked change. Give its whole new text on one line, without its automatic number; only the words that differ are changed, and they keep the look of their place. **bold**, *italic* and a leading # for a heading count; write an asterisk as \\*.",
+      "Rewords one paragraph or table cell of a Word document, as a tracked change. Give its whole new text on one line, without its automatic number; only the words that differ are changed, and they keep the look of their place. **bold**, *italic* and a leading # that makes it a heading count; write an asterisk as \\*.",
     changes: true,
     parameters: obj({
       path,
@@ -49,7 +49,7 @@ function blockTools(word: WordAccess): Tool[] {
   const insertBlock = defineTool({
     name: "insert-block",
     description:
-      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line, without tables; an item joins the list before it, and two leading spaces make it one level deeper. Write a new clause with the number that it is to have, as in `4. Pets`. Give one of after, before and at; beside a table cell means inside it.",
+      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line, without tables. Write headings and numbers as read shows them, such as `## Rent`, `4.3 Pets` or `(b) dogs`: a new block looks like its neighbours, and has an automatic number where they have. Two leading spaces make an item of a list one level deeper. Give one of after, before and at; beside a table cell means inside it.",
     changes: true,
     parameters: obj({
       path,

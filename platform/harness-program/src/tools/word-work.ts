@@ -1,6 +1,6 @@
 // The work of the Word tools. A thread runs it, so that a large document doesn't stop the program.
 import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
-import { resolveId } from "@kyr/authoring/blocks.ts";
+import { type BlockSummary, resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
@@ -8,7 +8,12 @@ import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
 import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { blockTarget } from "../documents/citation-target.ts";
-import { CLAUSE_MARKER, clauseNumbersOf } from "../documents/clause-numbers.ts";
+import {
+  CLAUSE_MARKER,
+  clauseNumbersOf,
+  headingLevelsOf,
+  headingMark,
+} from "../documents/clause-numbers.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
@@ -51,11 +56,12 @@ export const WORD_WORK = {
     args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
   ) {
     const result = await document.insertBlocks(
-      typesetLike(await document.allText(), newMarkdown(args.text)),
+      typesetLike(await document.allText(), withSigns(args.text.replace(SHOWN_MARKUP, ""))),
       positionOf(args),
       changeOptions(args),
     );
-    return withBlocks(`Inserted ${counted(result.count, "block")}:`, result, name);
+    const blocks = await asRead(document, result.blocks);
+    return withBlocks(`Inserted ${counted(result.count, "block")}:`, { ...result, blocks }, name);
   },
 
   async removeBlocks({ document }: NamedDocument, args: ChangeArguments & { ids: string[] }) {
@@ -155,12 +161,15 @@ function changeOptions({ propose, untracked }: ChangeArguments): ChangeOptions {
 
 /** A block's new text without the markup and the number that were copied from a read. */
 async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
-  const text = withSigns(written.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
   const elements = await document.elementsNow();
   const target = resolveId(elements, id);
   const { pointer } = elements
     .flatMap((element) => (element.kind === "table" ? [element, ...element.cells] : [element]))
     .find((element) => element.id === target.id)!;
+  const mark = headingMark((await headingLevelsOf(document)).get(pointer));
+  const shown = written.trimStart();
+  const unmarked = mark && shown.startsWith(mark) ? shown.slice(mark.length) : written;
+  const text = withSigns(unmarked.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
   if (!number || opensWithFigure(text)) return text;
@@ -194,7 +203,7 @@ function refuseClauseMarkers(text: string): string {
   const [marker] = text.match(CLAUSE_MARKER) ?? [];
   if (!marker) return text;
   throw new Error(
-    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out. A new numbered clause is a list item: begin its line with the number that it is to have, such as "4. ", after two spaces for each level below the first.`,
+    `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out.`,
   );
 }
 
@@ -209,7 +218,19 @@ function positionOf(args: { after?: string; before?: string; at?: "start" | "end
   throw new Error("Give exactly one of after, before and at. Nothing was changed.");
 }
 
-/** The blocks as read shows them, so that they can be cited. */
+/** Blocks with the marks of headings and the numbers that they have got. */
+async function asRead(document: AuthoringDocument, blocks: readonly BlockSummary[]) {
+  const pointers = new Map((await document.elementsNow()).map(({ id, pointer }) => [id, pointer]));
+  const [numbers, headings] = [await clauseNumbersOf(document), await headingLevelsOf(document)];
+  return blocks.map(({ id, markdown }) => {
+    const pointer = pointers.get(id) ?? "";
+    const number = numbers.get(pointer);
+    const marker = number ? `{#${number}} ` : "";
+    return { id, markdown: headingMark(headings.get(pointer)) + marker + markdown };
+  });
+}
+
+/** The blocks with their targets, so that they can be cited. */
 function withBlocks(heading: string, { blocks }: BlockEditResult, name: string): string {
   const lines = blocks.map(
     ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${oneLine(markdown)}`,

@@ -1,13 +1,14 @@
 import { deleteBlocks, insertBlocks, newParagraph } from "../edits/blocks.ts";
 import { withKeptComments } from "../edits/comments.ts";
 import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
-import { addList, joinListChange, listItemChange } from "../edits/lists.ts";
+import { addList, joinListChange, listItemChange, restartList } from "../edits/lists.ts";
 import {
   directionIn,
   fontOf,
   type Look,
   lookAt,
   NO_LOOK,
+  paragraphLike,
   paragraphsNear,
   withLook,
 } from "../edits/look.ts";
@@ -17,7 +18,9 @@ import { ensureStyle } from "../edits/styles.ts";
 import { insertTable } from "../edits/tables.ts";
 import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
 import { listReaderOf } from "../model/numbering.ts";
+import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
+import { continuationAt } from "./continuations.ts";
 import { listNumbersOf } from "./list-numbers.ts";
 import { textViewOf } from "./text-view.ts";
 import type { BlockRange, Container, Paragraph, Table } from "./types.ts";
@@ -65,6 +68,15 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       update((container) => insertBlocks(container, at, [paragraph]));
       return paragraphHandle(workspace, workspace.refer(paragraph));
     },
+    addParagraphLike(at, from, text) {
+      checkPosition(at, blocks().length);
+      const model = workspace.read(paragraphsIn({ index: from, count: 1 })[0]!);
+      const paragraph = paragraphLike(model, text, editing);
+      update((container) => insertBlocks(container, at, [paragraph]));
+      return paragraphHandle(workspace, workspace.refer(paragraph));
+    },
+    continuationAt: (at, text, level) =>
+      continuationAt(workspace.settled(), workspace.read(reference), at, text, level),
     addTable(at, size) {
       checkPosition(at, blocks().length);
       let table!: XmlElement;
@@ -83,6 +95,12 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
         const shorter = updateElement(state, reference.element.key, remove);
         return withKeptComments(state, withoutOrphanedNotes(state, shorter));
       });
+    },
+    restartList(at) {
+      const [item] = paragraphsIn({ index: at, count: 1 });
+      const { state, change } = restartList(workspace.settled(), workspace.read(item!));
+      workspace.update(() => state);
+      format(workspace, item!, change);
     },
     setParagraphList(range, { kind, level = 0 }) {
       const paragraphs = paragraphsIn(range);
@@ -113,6 +131,8 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
       return item && { level: item.level, kind: item.kind };
     },
     listNumber: () => listNumbersOf(workspace.settled()).get(reference.element.key) ?? null,
+    headingLevel: () =>
+      headingLevelOf(styleSheetOf(workspace.structure), workspace.read(reference)),
     setParagraphProperties({ styleId, ...others }) {
       const [unknown] = Object.keys(others);
       if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);

@@ -38,14 +38,37 @@ export interface Container {
    * running text near it, until it is given a style or joins a list.
    */
   addParagraph(at?: number): Paragraph;
+  /** Inserts a paragraph with this text, which looks like the one at `from` and is in its list. */
+  addParagraphLike(at: number, from: number, text: string): Paragraph;
+  /**
+   * The paragraph from whose number a text goes on that is to be inserted at a position, or `null`. Below the
+   * outermost `level` of a list, the text has only the last part of its number.
+   */
+  continuationAt(at: number, text: string, level?: number): Continuation | null;
   /** Inserts a table of empty cells, and a paragraph beside it where the format needs one. */
   addTable(at: number, size: TableSize): Table;
   /** Removes a block. A tracked removal leaves it in place, marked as deleted. */
   removeElement(at: number): void;
+  /** Makes a list item the first one of a new list that looks like its own. */
+  restartList(at: number): void;
   /** Makes the paragraphs items of a new list. */
   setParagraphList(range: BlockRange, list: { kind: ListKind; level?: number }): void;
   /** Makes the paragraphs items of the list that the paragraph at `from` is in. */
   applyParagraphListFrom(from: number, range: BlockRange, options?: { level?: number }): void;
+}
+
+/** How a numbered text goes on from the paragraph at `from`. */
+export interface Continuation {
+  from: number;
+  /** The level of its list at which it stands, if that isn't the one of `from`. */
+  level: number | null;
+  /** How many characters of the text are its number, and what stands there instead: "" for an automatic one. */
+  opening: number;
+  typed: string;
+  /** Whether it has the number of `from` itself. */
+  replaces: boolean;
+  /** Whether it is the first item of a new list like that of `from`. */
+  restarts: boolean;
 }
 
 /** `count` neighbouring blocks of a container. */
@@ -64,6 +87,8 @@ export interface Paragraph {
   list(): { level: number; kind: ListKind } | null;
   /** Its automatic number in full, such as "4.2(a)"; null for a bullet, and outside the body's lists. */
   listNumber(): string | null;
+  /** 1 to 9 for a heading, else `null`. */
+  headingLevel(): number | null;
   /** `styleId` is a style's id or name; a missing style is defined, and `null` removes the style. */
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }

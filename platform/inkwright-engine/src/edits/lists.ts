@@ -35,15 +35,8 @@ export function addList(
   }
   let numId = "";
   const changed = updateSidePart(state, "numbering", (root) => {
-    const nextId = (name: string, attribute: string) =>
-      String(
-        childrenNamed(root, name).reduce(
-          (most, each) => Math.max(most, Number(each.attributes[attribute]) || 0),
-          0,
-        ) + 1,
-      );
-    const abstractId = nextId("w:abstractNum", "w:abstractNumId");
-    numId = nextId("w:num", "w:numId");
+    const abstractId = nextIdIn(root, "w:abstractNum", "w:abstractNumId");
+    numId = nextIdIn(root, "w:num", "w:numId");
     const abstract = element("w:abstractNum", { "w:abstractNumId": abstractId }, [
       valued("w:multiLevelType", "hybridMultilevel"),
       ...Array.from({ length: LIST_LEVELS }, (_, level) =>
@@ -65,6 +58,41 @@ export function addList(
     ]);
   });
   return { state: changed, numId };
+}
+
+function nextIdIn(root: XmlElement, name: string, attribute: string): string {
+  const ids = childrenNamed(root, name).map((each) => Number(each.attributes[attribute]) || 0);
+  return String(ids.reduce((most, id) => Math.max(most, id), 0) + 1);
+}
+
+/** The state with another list like that of an item, and the change that makes the item its first one. */
+export function restartList(
+  state: PackageState,
+  paragraph: XmlElement,
+): { state: PackageState; change: PropertiesChange } {
+  const item = listReaderOf(state)(paragraph);
+  if (!item) throw new Error("That paragraph is in no list.");
+  const level = { "w:ilvl": String(item.level) };
+  const start = valued("w:startOverride", item.list.levels[item.level]!.start);
+  let numId = "";
+  const changed = updateSidePart(state, "numbering", (root) => {
+    const instances = childrenNamed(root, "w:num");
+    numId = nextIdIn(root, "w:num", "w:numId");
+    const own = instances.find(({ attributes }) => attributes["w:numId"] === item.numId)!;
+    const instance = element("w:num", { "w:numId": numId }, [
+      child(own, "w:abstractNumId")!,
+      element("w:lvlOverride", level, [start]),
+    ]);
+    return withChildren(
+      root,
+      elementsOf(root).flatMap((each) => (each === instances.at(-1) ? [each, instance] : each)),
+    );
+  });
+  const numbering = element("w:numPr", undefined, [
+    valued("w:ilvl", item.level),
+    valued("w:numId", numId),
+  ]);
+  return { state: changed, change: (old) => withProperty(old, "w:numPr", numbering) };
 }
 
 /** The change that makes a paragraph an item of a list, with the indents of that level. */

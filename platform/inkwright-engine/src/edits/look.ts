@@ -3,12 +3,29 @@
 import { blocksOf } from "../model/blocks.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
-import { markPropertiesOf, propertyValue } from "../model/properties.ts";
+import { markPropertiesOf, propertyValue, updateMark } from "../model/properties.ts";
 import { headingLevelOf, styleIdOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
-import { child, elementsOf, mapChildren, type XmlElement } from "../xml/tree.ts";
+import {
+  child,
+  element,
+  elementsOf,
+  isSameXml,
+  mapChildren,
+  without,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { newParagraph } from "./blocks.ts";
 import type { Editing } from "./editing.ts";
-import { formatMark, formatParagraph, formatRange, withMissing } from "./formatting.ts";
+import {
+  formatMark,
+  formatParagraph,
+  formatRange,
+  HIDING_PROPERTIES,
+  untrackedProperties,
+  withMissing,
+} from "./formatting.ts";
+import { insertText } from "./text.ts";
 
 /** The paragraph properties and run properties that one paragraph lends to another. */
 export interface Look {
@@ -56,6 +73,35 @@ export function fontOf(model: XmlElement): Look {
     .toSorted((a, b) => b.text.length - a.text.length);
   const properties = longest ? child(longest.run, "w:rPr") : markPropertiesOf(model);
   return { paragraph: [], run: named(properties, ["w:rFonts", "w:sz", "w:szCs", "w:rtl"]) };
+}
+
+/** What says where a paragraph stands rather than what it looks like. */
+const NOT_SHARED = ["w:rPr", "w:pPrChange", "w:sectPr", "w:framePr", "w:pageBreakBefore"];
+/** What a new text takes over from the longest run; anything else only if all text has it. */
+const OF_LONGEST_RUN = ["w:rFonts", "w:color", "w:sz", "w:szCs", "w:rtl", "w:lang"];
+const NEVER_TAKEN_OVER = [...HIDING_PROPERTIES, "w:highlight", "w:vertAlign"];
+
+/** A new paragraph with this text that looks like another one, its number included, and is in its list. */
+export function paragraphLike(model: XmlElement, text: string, editing: Editing): XmlElement {
+  const written = piecesOf(model)
+    .filter((piece) => piece.type === "text" && piece.text.trim() !== "")
+    .toSorted((a, b) => b.text.length - a.text.length)
+    .map(({ run }) => untrackedProperties(child(run, "w:rPr")));
+  const mark = elementsOf(
+    without(untrackedProperties(markPropertiesOf(model)), ...HIDING_PROPERTIES),
+  );
+  const run = elementsOf(without(written[0] ?? element("w:rPr"), ...NEVER_TAKEN_OVER)).filter(
+    (each) =>
+      OF_LONGEST_RUN.includes(each.name) ||
+      written.every((one) => isSameXml(child(one, each.name), each)),
+  );
+  const paragraph = elementsOf(without(child(model, "w:pPr") ?? element("w:pPr"), ...NOT_SHARED));
+  const look = { run, paragraph: paragraph.map((each) => without(each, "w:ins")) };
+  const empty = withLook(newParagraph(editing), NO_LOOK, look, editing);
+  const filled = insertText(empty, { offset: 0, side: "after" }, text, editing).paragraph;
+  return updateMark(filled, (properties) =>
+    withMissing(without(properties, ...run.map(({ name }) => name)), mark),
+  );
 }
 
 /** The paragraphs around a position among a container's blocks, the nearest first. */

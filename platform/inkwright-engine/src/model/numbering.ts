@@ -54,17 +54,21 @@ export function listReaderOf(state: PackageState): ListReader {
   return readersOf(styleSheetOf(state))(relatedXml(state, "numbering") ?? NO_NUMBERING);
 }
 
-/** Returns a function that counts the items given to it in reading order, and returns each one's label. */
-export function labelCounter(): (item: ListItem) => string {
+/**
+ * Returns a function that counts the items given to it in reading order, and returns each one's label. For
+ * an item on trial it returns the label that it would have, and doesn't count it.
+ */
+export function labelCounter(): (item: ListItem, isTrial?: boolean) => string {
   const counters = new Map<string, number[]>();
   const started = new Set<string>();
-  return ({ numId, level, list, definition, language }) => {
-    const counts = counters.get(list.counters) ?? [];
-    counters.set(list.counters, counts);
+  return ({ numId, level, list, definition, language }, isTrial = false) => {
+    const known = counters.get(list.counters) ?? [];
+    const counts = isTrial ? known.slice() : known;
+    if (!isTrial) counters.set(list.counters, counts);
     const { start, restarts } = list.levels[level]!;
     const isFirst = restarts && !started.has(`${numId} ${level}`);
     if (isFirst) {
-      started.add(`${numId} ${level}`);
+      if (!isTrial) started.add(`${numId} ${level}`);
       counts[level] = start - 1;
     }
     countItem(

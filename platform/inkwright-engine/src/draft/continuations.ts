@@ -1,0 +1,185 @@
+// Where a new paragraph belongs in the numbering of a document, automatic or typed. One rule holds for both:
+// it goes on from the paragraph whose number comes before its own, and looks like it.
+import { blocksOf } from "../model/blocks.ts";
+import { formatNumber } from "../model/number-formats.ts";
+import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
+import { bodyOf } from "../model/parts.ts";
+import { plainTextOf } from "../model/pieces.ts";
+import type { PackageState } from "../package/package.ts";
+import type { XmlElement } from "../xml/tree.ts";
+import { itemCounter, listNumbersOf, shownParagraphsIn } from "./list-numbers.ts";
+import type { Continuation } from "./types.ts";
+
+/** A number that a new paragraph could have somewhere, and what follows from it. */
+interface Possible extends Omit<Continuation, "opening"> {
+  number: string;
+  /** That of the list; 0 for a typed number. */
+  depth: number;
+}
+
+/** What can't open with a number is compared with none. */
+const MAY_BE_NUMBERED = /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.)]|[IVXL]+\s))/u;
+
+/**
+ * Finds the paragraph from whose number a new text goes on at a position: the text opens with the next one,
+ * or with the number of the paragraph above, whose place it then takes. Below the outermost `level` of a list,
+ * the text has only the last part of its number.
+ */
+export function continuationAt(
+  state: PackageState,
+  container: XmlElement,
+  at: number,
+  text: string,
+  level?: number,
+): Continuation | null {
+  if (!MAY_BE_NUMBERED.test(text)) return null;
+  const possible = [...numbersAt(state, container, at)];
+  const ofLevel = possible.filter(({ depth }) => depth === level);
+  for (const { number, depth, ...place } of level ? ofLevel : [...ofLevel, ...possible]) {
+    if (place.restarts && level !== undefined) continue;
+    const opening = openingOf(text, level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number);
+    if (opening > 0) return { ...place, opening };
+  }
+  return null;
+}
+
+const SIGN = String.raw`[^\p{L}\p{N}\s]`;
+
+/** The length of the number that a text opens with, if it is this one. "3 days" and "A tenant" have none. */
+function openingOf(text: string, number: string): number {
+  const parts = number.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const written = parts.map((part) => RegExp.escape(part)).join(String.raw`(?:${SIGN}{1,2}|\s)\s?`);
+  const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*\s+`, "u");
+  const [opening = ""] = pattern.exec(text) ?? [];
+  return parts.length > 1 || new RegExp(SIGN, "u").test(opening) ? opening.length : 0;
+}
+
+/** The numbers that a paragraph could have at a position, those that go on from the nearest ones first. */
+function* numbersAt(state: PackageState, container: XmlElement, at: number): Generator<Possible> {
+  const blocks = blocksOf(container);
+  const itemOf = listReaderOf(state);
+  const numbers = listNumbersOf(state);
+  const numberOf = counterAt(state, container, at);
+  /** For each list, the outermost level that was met on the way up. */
+  const outermost = new Map<string, number>();
+  const seen = new Set<string>();
+  const deeper: Possible[] = [];
+  const anew: Possible[] = [];
+  const above: string[] = [];
+  for (let from = at - 1; from >= 0; from--) {
+    const block = blocks[from]!;
+    const number = numbers.get(block.key);
+    if (!number) {
+      if (block.name === "w:p") yield* typedNumbers(plainTextOf(block), from, above);
+      continue;
+    }
+    const item = itemOf(block)!;
+    const { numId, level } = item;
+    const reached = outermost.get(numId) ?? LIST_LEVELS;
+    if (!seen.has(`${numId} ${level}`)) {
+      yield* waysToWrite(numberOf(item, true), { from, depth: level });
+      const hasPeers = () =>
+        blocks.some((block, index) => {
+          const peer = index !== from && numbers.has(block.key) && itemOf(block);
+          return peer && peer.numId === numId && peer.level === level;
+        });
+      // A lone "1." is no reason to take a new one for its successor.
+      if (level < reached && hasPeers())
+        yield* waysToWrite(number, { from, depth: level, replaces: true });
+      // Points such as "(a)" and "(i)" begin anew below each clause.
+      const first = itemCounter()(item);
+      if (/^\W*[ai]\W*$/.test(first)) {
+        anew.push(...waysToWrite(first, { from, depth: level, restarts: true }));
+      }
+      const inner = reached === LIST_LEVELS && itemAt(item, level + 1);
+      if (inner) {
+        const place = { from, depth: level + 1, level: level + 1 };
+        deeper.push(...waysToWrite(numberOf(inner, true), place));
+      }
+    }
+    seen.add(`${numId} ${level}`);
+    outermost.set(numId, Math.min(reached, level));
+    above.push(number);
+  }
+  yield* [...deeper, ...anew];
+  const below = blocks.findIndex((block, index) => index >= at && numbers.has(block.key));
+  const item = blocks[below] && itemOf(blocks[below]);
+  if (item) yield* waysToWrite(numberOf(item, true), { from: below, depth: item.level });
+}
+
+/** "4.2(a)" is also written "(a)". */
+function waysToWrite(
+  number: string,
+  place: Pick<Possible, "from" | "depth"> & Partial<Possible>,
+): Possible[] {
+  const [relative] = /(?<=.)\([^()]+\)$/.exec(number) ?? [];
+  return [number, relative].flatMap((each) =>
+    each
+      ? { level: null, typed: "", replaces: false, restarts: false, ...place, number: each }
+      : [],
+  );
+}
+
+function itemAt(item: ListItem, level: number): ListItem | undefined {
+  const { element, format } = item.list.levels[level] ?? {};
+  if (!element || format === "bullet") return undefined;
+  return { ...item, level, definition: element };
+}
+
+/** A counter that has counted what stands before a position. */
+function counterAt(state: PackageState, container: XmlElement, at: number) {
+  const itemOf = listReaderOf(state);
+  const numberOf = itemCounter();
+  const blocks = blocksOf(container);
+  const next = shownParagraphsIn(blocks.slice(at))[0]?.key;
+  const last = next === undefined ? shownParagraphsIn(blocks).at(-1)?.key : undefined;
+  for (const paragraph of shownParagraphsIn(blocksOf(bodyOf(state)))) {
+    if (paragraph.key === next) break;
+    const item = itemOf(paragraph);
+    if (item) numberOf(item);
+    if (paragraph.key === last) break;
+  }
+  return numberOf;
+}
+
+/** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
+const TYPED =
+  /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*\s+)(?=\S)/u;
+
+/** The numbers that may follow a typed one, with which the new text then has to be typed as well. */
+function* typedNumbers(text: string, from: number, above: string[]): Generator<Possible> {
+  const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
+  const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
+  if (last === "" || isWord) return;
+  const place = (number: string, replaces = false) => ({
+    number: number + gap.trim(),
+    typed: number + gap,
+    from,
+    depth: 0,
+    level: null,
+    replaces,
+    restarts: false,
+  });
+  const series = SERIES.filter((each) => each.includes(last));
+  for (const each of series) yield place(head + each[each.indexOf(last) + 1]);
+  yield place(head + last, true);
+  // The first one below a new clause, or of a new list.
+  const outer = partsIn(head);
+  const parent =
+    outer.length > 0 && above.map(partsIn).find(({ length }) => length === outer.length);
+  const isListItem = head === "(" || (head === "" && /^\p{Ll}/u.test(last));
+  for (const [first] of series) {
+    if (parent) yield place(head.replace(/\d.*\d|\d/, parent.join(".")) + first);
+    else if (isListItem) yield place(head + first);
+  }
+  above.push(head + last);
+}
+
+function partsIn(number: string): string[] {
+  return number.match(/\d+/g) ?? [];
+}
+
+/** What people count with. */
+const SERIES = ["decimal", "lowerLetter", "upperLetter", "lowerRoman", "upperRoman"].map((format) =>
+  Array.from({ length: 999 }, (_, index) => formatNumber(index + 1, format)),
+);

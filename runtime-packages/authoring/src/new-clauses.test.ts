@@ -1,0 +1,166 @@
+import {
+  type FixtureParts,
+  listItem,
+  NUMBERING,
+  paragraph,
+  partsOf,
+  run,
+} from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { expect, test } from "vitest";
+import { idOf, opened } from "./testing/opened.ts";
+
+/** A list with these number formats and labels, one for each level. */
+function numbering(...levels: [format: string, label: string][]): string {
+  const definitions = levels.map(
+    ([format, label], at) =>
+      `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${label}"/><w:pPr><w:ind w:left="${600 * (at + 1)}" w:hanging="600"/></w:pPr></w:lvl>`,
+  );
+  return `<w:abstractNum w:abstractNumId="1">${definitions.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>`;
+}
+
+const style = (id: string, level: number, properties = "") =>
+  `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/><w:pPr>${properties}<w:outlineLvl w:val="${level - 1}"/></w:pPr></w:style>`;
+const styled = (id: string) => `<w:pStyle w:val="${id}"/>`;
+const item = (text: string | string[], level = 0) => listItem(text, 1, level);
+const INDENT = '<w:ind w:left="700" w:hanging="700"/>';
+const ARIAL = '<w:rFonts w:ascii="Arial"/>';
+const HEADING = '<w:keepNext/><w:spacing w:before="240"/><w:outlineLvl w:val="0"/>';
+
+const CONTRACTS = {
+  decimal: [
+    [item("Work"), item("Hours", 1), item("Rest", 1), item("Pay"), item("Amount", 1)],
+    { numbering: NUMBERING },
+  ],
+  points: [
+    [item("Terms"), item("Client", 1), item("his heirs", 2), item("his firm", 2), item("Law")],
+    { numbering: numbering(["decimal", "%1."], ["lowerLetter", "(%2)"], ["lowerRoman", "(%3)"]) },
+  ],
+  articles: [
+    [
+      paragraph([run("Scope", "<w:b/>")], styled("Art")),
+      paragraph("It is wide."),
+      paragraph([run("Fees", "<w:b/>")], styled("Art")),
+    ],
+    {
+      numbering: numbering(["upperRoman", "Article %1"]),
+      styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
+    },
+  ],
+  typed: [
+    [
+      paragraph([run("8.\tLaw", "<w:b/><w:u/>")], HEADING),
+      paragraph([run("8.1\tEngland", ARIAL)], INDENT),
+      paragraph("(a)\tand Wales", '<w:ind w:left="1400"/>'),
+      paragraph([run("8.2\tCourts", ARIAL)], INDENT),
+    ],
+    {},
+  ],
+  restarted: [
+    [paragraph("Duties"), item("sweep"), paragraph("Rights")],
+    { numbering: numbering(["lowerLetter", "%1)"]) },
+  ],
+  bullets: [[paragraph("Tools"), listItem("broom", 2)], { numbering: NUMBERING }],
+} satisfies Record<string, [string[], FixtureParts]>;
+
+/** The number, the text and the properties of each paragraph, without those of tracked changes. */
+async function paragraphsOf(document: Awaited<ReturnType<typeof opened>>) {
+  const numbers = await document.read((draft) =>
+    draft
+      .body()
+      .content()
+      .blocklevels()
+      .map((block) => (block.type === "paragraph" ? block.listNumber() : null)),
+  );
+  const markup = partsOf(await document.export("docx"))["word/document.xml"]!;
+  return Array.from(markup.matchAll(/<w:p>.*?<\/w:p>/gs), ([one], at) => {
+    const text = one.replace(/<w:tab\/>/g, "\t").replace(/<[^>]*>/g, "");
+    const properties = one.match(/<w:[pr]Pr>.*?<\/w:[pr]Pr>/gs)?.join("") ?? "";
+    return { text: [numbers[at], text].filter(Boolean).join(" "), properties };
+  });
+}
+
+test.each<
+  [keyof typeof CONTRACTS, after: string, written: string, shown: string[], like: string[]]
+>([
+  ["decimal", "Hours", "1.2 Breaks", ["1.2 Breaks"], ["Hours"]],
+  [
+    "decimal",
+    "Amount",
+    "3. Leave\n3.1 Days\n3.2 Sickness",
+    ["3 Leave", "3.1 Days", "3.2 Sickness"],
+    ["Pay", "Amount", "Amount"],
+  ],
+  ["decimal", "Amount", "{#2.2} Date", ["2.2 Date"], ["Amount"]],
+  ["decimal", "Amount", "7.2 Date", ["7.2 Date"], []],
+  ["decimal", "Rest", "1.3 percent of it", ["1.3 percent of it"], []],
+  ["points", "his firm", "(iii) his bank", ["1(a)(iii) his bank"], ["his firm"]],
+  [
+    "points",
+    "his firm",
+    "(b) Agent\n(i) his wife",
+    ["1(b) Agent", "1(b)(i) his wife"],
+    ["Client", "his firm"],
+  ],
+  ["points", "Law", "(a) English", ["2(a) English"], ["Client"]],
+  [
+    "articles",
+    "Fees",
+    "# {#Article III} **Term**\nOne year.",
+    ["Article III Term", "One year."],
+    ["Fees"],
+  ],
+  ["articles", "It is wide", "Article II Parties", ["Article II Parties"], ["Fees"]],
+  [
+    "typed",
+    "Courts",
+    "# **9. Costs**\n9.1 None\n(a) at all",
+    ["9.\tCosts", "9.1\tNone", "(a)\tat all"],
+    ["Law", "Courts", "and Wales"],
+  ],
+  ["typed", "and Wales", "(b) and Kent", ["(b)\tand Kent"], ["and Wales"]],
+  ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
+  ["bullets", "broom", "- mop", ["mop"], ["broom"]],
+  ["bullets", "Tools", "- mop", ["mop"], ["broom"]],
+])(
+  "in %s numbering, below %j, %j goes on from its neighbours",
+  async (name, after, written, shown, like) => {
+    const [body, parts] = CONTRACTS[name];
+    for (const options of [{}, { propose: true, author: "Ada" }]) {
+      const document = await opened([...body], parts);
+      const before = await paragraphsOf(document);
+      const { blocks } = await document.insertBlocks(
+        written,
+        { after: await idOf(document, after) },
+        options,
+      );
+      expect(blocks).toHaveLength(shown.length);
+      if (options.propose) await document.acceptRevisions({ author: "Ada" });
+      const now = await paragraphsOf(document);
+      const added = now.filter(({ text }) => shown.includes(text));
+      expect(added.map(({ text }) => text)).toEqual(shown);
+      const peers = like.map(
+        (words) => before.find(({ text }) => text.includes(words))!.properties,
+      );
+      expect(added.slice(0, like.length).map(({ properties }) => properties)).toEqual(peers);
+      expect(now.filter((one) => !added.includes(one)).map(({ properties }) => properties)).toEqual(
+        before.map(({ properties }) => properties),
+      );
+    }
+  },
+);
+
+test("a new item about a month is no date in an English document", async () => {
+  const opening = paragraph("These are the payments that the parties have agreed on:");
+  const document = await opened([opening, item("January payment")], { numbering: NUMBERING });
+  await document.insertBlocks("2. April payment", { after: await idOf(document, "January") });
+  expect((await paragraphsOf(document)).at(-1)!.text).toBe("2 April payment");
+});
+
+test("lists that begin anew get numbers of their own", async () => {
+  const [body, parts] = CONTRACTS.restarted;
+  const document = await opened([...body], parts);
+  await document.insertBlocks("a) rest\nb) eat", { at: "end" });
+  await document.insertBlocks("b) mop", { after: await idOf(document, "sweep") });
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  expect(texts).toEqual(["Duties", "a) sweep", "b) mop", "Rights", "a) rest", "b) eat"]);
+});
