@@ -1,14 +1,13 @@
 import { expect, test } from "vitest";
-import { figuresAt, figuresOnTheLine } from "./raised-figures.ts";
+import { figuresAt, withoutNoteNumbers } from "./raised-figures.ts";
 
 test.each([
   ["6", "⁶", "₆"],
   ["−3", "⁻³", "₋₃"],
-  ["1)", "¹⁾", "₁₎"],
+  ["(1)", "(¹)", "(₁)"],
   ["1, 2", "¹, ²", "₁, ₂"],
   ["1a", "¹a", "₁a"],
   ["th", "th", "th"],
-  ["(bis)", "(bis)", "(bis)"],
 ])(
   "the figures of a raised or lowered %j stand above or below the line",
   (text, raised, lowered) => {
@@ -17,7 +16,12 @@ test.each([
   },
 );
 
-test("figures are written back on the line, each character in its place", () => {
-  const text = "10⁶ units of H₂O, 900¹ or 5 m², 10⁻³";
-  expect(figuresOnTheLine(text)).toBe("106 units of H2O, 9001 or 5 m2, 10-3");
+test.each([
+  ["EUR 1,663.40¹ for 3⁴ months", "EUR 1,663.40 for 3 months"],
+  ["Rossi¹ pays the “rent”²", "Rossi pays the “rent”"],
+  ["120 m², 5¹/₂ years, CO₂", "120 m², 5 1/2 years, CO2"],
+  ["10⁶ units, 10⁻³ m, 2¹⁵ bytes", "1000000 units, 0.001 m, 32768 bytes"],
+  ["10¹ or 10² days", "10 or 10 2 days"],
+])("%s reads %s without its notes", (text, plain) => {
+  expect(withoutNoteNumbers(text)).toBe(plain);
 });

@@ -5,51 +5,85 @@
 
 export type FigureHeight = "superscript" | "subscript";
 
-const ON_THE_LINE = "0123456789+-=()";
+const ON_THE_LINE = "0123456789+-−";
 const CHARACTERS: Record<FigureHeight, string> = {
-  superscript: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾",
-  subscript: "₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎",
+  superscript: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻",
+  subscript: "₀₁₂₃₄₅₆₇₈₉₊₋₋",
 };
-
-/** Signs are only part of a figure beside its digits. */
-const DIGITS_OR_SIGNS = /[\d+\-−–=()]+/g;
 const HIGH_OR_LOW = new RegExp(`[${Object.values(CHARACTERS).join("")}]`, "g");
 
 /**
- * Writes the figures of a text that stands at this height: "10" and "6" read "10⁶". Letters stay, and so
- * does the place of every character.
+ * Writes the figures of a text that stands at this height: "10" and "6" read "10⁶". All else stays, and
+ * so does the place of every character.
  */
 export function figuresAt(height: FigureHeight, text: string): string {
-  const written = (character: string) =>
-    CHARACTERS[height][ON_THE_LINE.indexOf(character.replace(/[−–]/, "-"))]!;
-  return text.replace(DIGITS_OR_SIGNS, (figure) =>
-    /\d/.test(figure) ? figure.replace(/./g, written) : figure,
-  );
+  return text.replace(/[\d+−-]/g, (sign) => CHARACTERS[height][ON_THE_LINE.indexOf(sign)]!);
 }
 
-/** The text with all its figures on the line: "10⁶" reads "106". Every character keeps its place. */
-export function figuresOnTheLine(text: string): string {
-  return text.replace(HIGH_OR_LOW, (character) => {
+/** The same figures on the line. */
+function onTheLine(figures: string): string {
+  return figures.replace(/./g, (character) => {
     const height = CHARACTERS.superscript.includes(character) ? "superscript" : "subscript";
     return ON_THE_LINE[CHARACTERS[height].indexOf(character)]!;
   });
 }
 
-/** Whatever stands at its end is raised or lowered: a note's number, or a power. */
-const BEHIND_FIGURE = new RegExp(
-  `(?<=\\d)[${CHARACTERS.superscript}${CHARACTERS.subscript}]+`,
-  "g",
-);
-const BEHIND_WORD = new RegExp(
-  `(?<![\\p{L}\\p{M}])([\\p{L}\\p{M}]+)(?=[${CHARACTERS.superscript}])`,
+const { superscript: RAISED, subscript: LOWERED } = CHARACTERS;
+/** A power of two or ten. Behind other numbers, a raised figure is mostly that of a note. */
+const POWER = new RegExp(`(?<![\\d.,])(10|2)([${RAISED}]+)`, "g");
+const LOW = new RegExp(`[${LOWERED}]`, "g");
+const BEHIND_FIGURE = new RegExp(`(?<=\\d)[${RAISED}${LOWERED}]+`, "g");
+const BEHIND_WORD = new RegExp(`(?<![\\p{L}\\p{M}])([\\p{L}\\p{M}]+)(?=[${RAISED}])`, "gu");
+/** Behind a word of more than two letters, or a figure, but not in "m²" and "¹/₂". */
+const NOTE_NUMBER = new RegExp(
+  `(?<=[\\p{L}\\p{M}]{3}|[^\\p{L}\\p{M}]|^)[${RAISED}]+(?![/⁄${RAISED}])`,
   "gu",
 );
 
+/** The number that a power such as "10⁶" is; nothing for one that can only be a number with a note. */
+function valueOfPower(base: string, exponent: string): string | undefined {
+  const power = Number(onTheLine(exponent));
+  if (!(power > 1 || power < 0) || Math.abs(power) > 15) return undefined;
+  return (Number(base) ** power).toFixed(Math.max(0, -power));
+}
+
+/** The numbers that a text's powers may stand for: 10 days with note 2, in "10² days", or 100. */
+export function valuesOfPowers(text: string): string[] {
+  return Array.from(text.matchAll(POWER)).flatMap(([, base = "", exponent = ""]) => [
+    base,
+    valueOfPower(base, exponent) ?? base,
+  ]);
+}
+
 /**
- * Sets raised and lowered figures apart from the word before them, so that "900¹" holds the word 900. A
- * word such as "m²" stands there with and without its figure.
+ * Sets raised and lowered figures apart from the word before them, so that "900¹" holds the word 900.
+ * "10⁶" and "m²" stand there in both ways.
  */
 export function withRaisedFiguresApart(text: string): string {
   if (text.search(HIGH_OR_LOW) < 0) return text;
-  return text.replace(BEHIND_FIGURE, " $&").replace(BEHIND_WORD, "$1 $1");
+  return text
+    .replace(POWER, (power, base, exponent) => `${valueOfPower(base, exponent) ?? ""} ${power}`)
+    .replace(BEHIND_FIGURE, " $&")
+    .replace(BEHIND_WORD, "$1 $1");
+}
+
+/** From this exponent on, a figure behind a 2 or 10 is hardly that of a note. */
+const SURE_EXPONENT = 6;
+
+/**
+ * The text without the numbers of its notes, and with its powers and fractions on the line. What may be a
+ * power or have a note keeps both numbers, and a unit such as "m²" stays.
+ */
+export function withoutNoteNumbers(text: string): string {
+  if (text.search(HIGH_OR_LOW) < 0) return text;
+  return text
+    .replace(POWER, (power, base: string, exponent: string) => {
+      const value = valueOfPower(base, exponent);
+      const figure = onTheLine(exponent);
+      const isSure = Number(figure) < 0 || Number(figure) >= SURE_EXPONENT;
+      return value && !isSure ? `${base} ${figure}` : (value ?? power);
+    })
+    .replace(NOTE_NUMBER, "")
+    .replace(BEHIND_FIGURE, (figure) => ` ${onTheLine(figure)}`)
+    .replace(LOW, onTheLine);
 }

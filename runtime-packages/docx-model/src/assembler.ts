@@ -110,7 +110,7 @@ function segments({ inlines }: WalkedParagraph, facts: Facts): InlineSegment[] {
       const tracking = trackingOf(facts, from, to);
       const field = facts.fields.find((each) => covers(each, from, to));
       const text = content.text.slice(from - begin, to - begin);
-      if (!field) result.push({ ...tracking, kind: "text", text, emphasis: content.emphasis });
+      if (!field) result.push({ ...tracking, ...content, text });
       else if (field !== openField) result.push({ ...tracking, kind: "field", field: field.field });
       openField = field;
       from = to;

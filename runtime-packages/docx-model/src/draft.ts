@@ -1,4 +1,5 @@
 // What the app relies on in a draft of the authoring engine, which is only loaded at run time.
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import type { RevisionType } from "./revision-types.ts";
 
 /** A document as one transaction sees it. Its handles stay valid while it changes. */
@@ -91,6 +92,7 @@ export type RunFormatting = {
   [Key in "font" | "color" | "highlight"]?: string | null;
 } & { [Key in "bold" | "italic" | "underline" | "strikeout"]?: boolean | null } & {
   fontSize?: number | null;
+  verticalAlign?: FigureHeight | "baseline" | null;
 };
 
 /** An item of a paragraph. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { PLAIN, renderSegments, threadsById } from "./inline.ts";
+import { PLAIN, renderSegments, SHOWN, threadsById } from "./inline.ts";
 import type { CommentThread, Emphasis, InlineSegment, Tracking } from "./model.ts";
 
 const untracked = { changes: [], commentIds: [], at: 0 };
@@ -49,4 +49,19 @@ test.each<[InlineSegment[], string, string]>([
   expect(renderSegments(segments, { style: "markdown", comments: threadsById(threads) })).toBe(
     markdown,
   );
+});
+
+test("raised and lowered figures and what is struck out are shown, but not in the plain text", () => {
+  const at = (height: "superscript" | "subscript", value: string, flags?: Partial<Emphasis>) =>
+    ({ ...text(value, flags), height }) as InlineSegment;
+  const bold = { bold: true };
+  const segments = [
+    ...[text("10", bold), at("superscript", "−", bold), at("superscript", "3", bold)],
+    ...[text(" of H"), at("subscript", "2"), text("O the 1"), at("superscript", "st")],
+    ...[text(" "), text("old ", { strikeout: true }), text("one", { strikeout: true, ...bold })],
+  ];
+  const markdown = { style: "markdown", comments: new Map() } as const;
+  expect(renderSegments(segments, PLAIN)).toBe("10−3 of H2O the 1st old one");
+  expect(renderSegments(segments, SHOWN)).toBe("10⁻³ of H₂O the 1st ~~old one~~");
+  expect(renderSegments(segments, markdown)).toBe("**10⁻³** of H₂O the 1st ~~old~~ ~~**one**~~");
 });

@@ -1,4 +1,5 @@
 // Writes segments as plain text or Markdown, with tracked changes and comments in CriticMarkup.
+import { figuresAt } from "@kyr/node-kit/raised-figures.ts";
 import {
   type Block,
   type CommentThread,
@@ -9,8 +10,11 @@ import {
   type TrackedChange,
 } from "./model.ts";
 
-/** Both styles mark tracked changes; only "markdown" shows emphasis and comments. */
-export type RenderStyle = "plain" | "markdown";
+/**
+ * All styles mark tracked changes. "shown" also tells raised and lowered figures and what is struck out,
+ * without which a text reads wrongly, and "markdown" all emphasis and the comments.
+ */
+export type RenderStyle = "plain" | "shown" | "markdown";
 
 /** How to write segments. `comments` comes from `threadsById`. */
 export interface RenderOptions {
@@ -21,9 +25,12 @@ export interface RenderOptions {
 /** The rendering that block ids are computed from. */
 export const PLAIN: RenderOptions = { style: "plain", comments: new Map() };
 
+/** The rendering that is searched and judged. */
+export const SHOWN: RenderOptions = { style: "shown", comments: new Map() };
+
 /** The text of a paragraph's segments. A thread's marker follows the last segment that it covers. */
 export function renderSegments(segments: readonly InlineSegment[], options: RenderOptions): string {
-  const merged = mergeSegments(segments);
+  const merged = mergeSegments(segments.map((segment) => inStyle(segment, options.style)));
   const lastAnchors = new Map<CommentThread, number>();
   for (const [at, { commentIds }] of options.style === "markdown" ? merged.entries() : []) {
     for (const id of commentIds) {
@@ -52,6 +59,20 @@ export function renderSegments(segments: readonly InlineSegment[], options: Rend
   return output;
 }
 
+/** The segment with the text and emphasis that a style shows, so that pieces that look alike can be joined. */
+function inStyle(segment: InlineSegment, style: RenderStyle): InlineSegment {
+  if (style === "plain" || segment.kind !== "text") return segment;
+  const { height, ...others } = segment;
+  const { strikeout } = segment.emphasis;
+  return {
+    ...others,
+    text: height ? figuresAt(height, segment.text) : segment.text,
+    emphasis: style === "shown" ? { ...NO_EMPHASIS, strikeout } : segment.emphasis,
+  };
+}
+
+const NO_EMPHASIS = { bold: false, italic: false, underline: false, strikeout: false };
+
 /** The text of blocks joined by a separator. Empty blocks are left out; a table takes one line. */
 export function inlineBlocks(
   blocks: readonly Block[],
@@ -73,7 +94,7 @@ export function segmentText(segment: InlineSegment, style: RenderStyle): string 
   const isMarkdown = style === "markdown";
   switch (segment.kind) {
     case "text":
-      return isMarkdown ? emphasise(segment.text, segment.emphasis) : segment.text;
+      return style === "plain" ? segment.text : emphasise(segment.text, segment.emphasis);
     case "tab":
       return "\t";
     case "line-break":

@@ -1,4 +1,5 @@
 // The records of the read model: a Word document as blocks, segments, changes and comments.
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import type { RevisionCode } from "./revision-types.ts";
 
 /** The structured, read-only view of a Word document. */
@@ -70,7 +71,7 @@ export type PageField = "page-number" | "page-count";
 
 /** What a segment shows. Images, drawings and notes of each kind are numbered from 1; sizes are points. */
 export type InlineContent =
-  | { kind: "text"; text: string; emphasis: Emphasis }
+  | { kind: "text"; text: string; emphasis: Emphasis; height?: FigureHeight }
   | { kind: "tab" | "line-break" | "page-break" }
   | { kind: "image"; index: number; width: number; height: number }
   | { kind: "drawing"; index: number; text: string }
@@ -146,7 +147,7 @@ export function attribution(author?: string | null, date?: string | null): Attri
   };
 }
 
-/** Joins neighbouring text segments that have the same emphasis, changes and comments. */
+/** Joins neighbouring text segments that have the same emphasis, height, changes and comments. */
 export function mergeSegments(segments: readonly InlineSegment[]): InlineSegment[] {
   const merged: InlineSegment[] = [];
   for (const segment of segments) {
@@ -169,6 +170,7 @@ function looksAlike(a: TextSegment, b: TextSegment): boolean {
     a.emphasis.italic === b.emphasis.italic &&
     a.emphasis.underline === b.emphasis.underline &&
     a.emphasis.strikeout === b.emphasis.strikeout &&
+    a.height === b.height &&
     changeIds(a) === changeIds(b) &&
     a.commentIds.join() === b.commentIds.join()
   );

@@ -1,3 +1,4 @@
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import type {
   Container,
   DraftInline,
@@ -92,12 +93,12 @@ export class Walker {
 
   #content(inline: DraftInline, pointer: string, story: Story): InlineContent | undefined {
     switch (inline.type) {
-      case "text":
-        return {
-          kind: "text",
-          text: inline.plainText(),
-          emphasis: emphasisOf(inline.formatting()),
-        };
+      case "text": {
+        const formatting = inline.formatting();
+        const height = heightOf(formatting);
+        const emphasis = emphasisOf(formatting);
+        return { kind: "text", text: inline.plainText(), emphasis, ...(height && { height }) };
+      }
       case "tab":
       case "line-break":
       case "page-break":
@@ -150,4 +151,8 @@ function emphasisOf({ bold, italic, underline, strikeout }: RunFormatting): Emph
     underline: underline === true,
     strikeout: strikeout === true,
   };
+}
+
+function heightOf({ verticalAlign }: RunFormatting): FigureHeight | undefined {
+  return verticalAlign === "baseline" ? undefined : (verticalAlign ?? undefined);
 }

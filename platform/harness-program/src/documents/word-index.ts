@@ -6,8 +6,8 @@ import {
   commentMarker,
   inlineBlocks,
   noteReference,
-  PLAIN,
   type RenderOptions,
+  SHOWN,
   threadsById,
 } from "@kyr/docx-model/inline.ts";
 import type {
@@ -27,8 +27,10 @@ interface CitedBlock extends BlockContext {
   /** A Word document has no fixed pages, and counts as one. */
   page: { pageIndex: 0 };
   pointer: string;
-  /** With its tracked changes marked. */
+  /** With its tracked changes marked. Its id comes from this text. */
   text: string;
+  /** The text as a person sees it, if that differs: with raised figures, and what is struck out marked. */
+  shown?: string;
   revisions: Omit<BlockRevision, "id">[];
 }
 
@@ -36,7 +38,7 @@ interface CitedBlock extends BlockContext {
 export interface WordText extends CitedBlock {
   /** The text as Markdown, with its clause numbers, and with its comments where they stand. */
   markdown: string;
-  /** `text` with its clause numbers, if it has any. */
+  /** The text as it is shown, with its clause numbers, if it has any. */
   numberedText?: string;
   /** The marker of each comment thread on it. */
   comments: string[];
@@ -72,25 +74,26 @@ export function indexWord(
     if (element.kind === "paragraph") {
       const end = block.change && `its paragraph break is a ${changeOf(block)}`;
       const within = phrase(note, listOf(block as ParagraphBlock), end);
-      const text = shown([block], options, numbers);
+      const text = texts([block], own.text, options, numbers);
       const markdown = headingMark(headings.get(element.pointer)) + text.markdown;
       return { ...own, ...text, markdown, within };
     }
     const held = (block as TableBlock).rows.flatMap((row) =>
       row.cells.map((cell) => ({ row, cell })),
     );
-    const cells = element.cells.map(({ id, pointer, text }, at) => {
+    const cells = element.cells.map(({ id, pointer, text }, at): WordText => {
       const { row, cell } = held[at]!;
       const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
       const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
       return {
         ...cited(id, pointer, text, cell.blocks),
-        ...shown(cell.blocks, options, numbers),
+        ...texts(cell.blocks, text, options, numbers),
         within,
       };
     });
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
-    return { ...own, revisions, cells };
+    const shownCells = cells.map(({ shown, text }) => shown ?? text).join("\t");
+    return { ...own, ...(shownCells !== own.text && { shown: shownCells }), revisions, cells };
   });
   const automaticMarkerOf = ({ pointer }: CitedBlock) => {
     const { block } = placed.get(pointer)!;
@@ -124,7 +127,12 @@ function revisionFinder(model: DocxReadModel) {
     });
 }
 
-function shown(blocks: readonly Block[], options: RenderOptions, numbers: ClauseNumbers) {
+function texts(
+  blocks: readonly Block[],
+  text: string,
+  options: RenderOptions,
+  numbers: ClauseNumbers,
+) {
   const ids = paragraphsIn(blocks).flatMap((paragraph) =>
     [paragraph, ...paragraph.segments].flatMap(({ commentIds }) => commentIds),
   );
@@ -135,9 +143,11 @@ function shown(blocks: readonly Block[], options: RenderOptions, numbers: Clause
   // A comment on a single point has no marker in the text.
   const atPoints = comments.filter((marker) => !markdown.includes(marker));
   const hasNumbers = paragraphsIn(blocks).some(({ pointer }) => numbers.has(pointer));
+  const shown = inlineBlocks(blocks, SHOWN, "\n");
   return {
     markdown: markdown + atPoints.join(""),
-    ...(hasNumbers && { numberedText: inlineBlocks(numbered, PLAIN, "\n") }),
+    ...(shown !== text && { shown }),
+    ...(hasNumbers && { numberedText: inlineBlocks(numbered, SHOWN, "\n") }),
     comments,
   };
 }

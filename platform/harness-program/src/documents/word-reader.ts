@@ -104,9 +104,9 @@ function passagesOf(elements: WordIndex["elements"]): WordPassage[] {
   const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
   const tables = elements.filter((element) => "cells" in element);
   const ids = shortIds([...texts, ...tables].map(({ id }) => id));
-  return texts.map(({ id, text, numberedText = text, comments, markdown, within }, index) => ({
+  return texts.map(({ id, text, shown, numberedText, comments, markdown, within }, index) => ({
     id,
-    text: [numberedText, ...comments].join(" ").replace(/\s+/g, " "),
+    text: [numberedText ?? shown ?? text, ...comments].join(" ").replace(/\s+/g, " "),
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, ids[index]!),
     markdown: markdown.replace(/(?<! ) *(?:\n\n---\n\n|[\r\n])/g, "<br>"),

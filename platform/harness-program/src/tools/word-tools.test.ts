@@ -123,6 +123,29 @@ test("read shows changes, comments, lists, rows and notes", async () => {
   ]);
 });
 
+const RAISED = '<w:vertAlign w:val="superscript"/>';
+const FIGURES = docxOf([
+  paragraph(["The plant makes 10", run("6", RAISED), " units."]),
+  paragraph([
+    "The fee is EUR 900",
+    run("1", RAISED),
+    " and ",
+    run("not 700", "<w:strike/>"),
+    " due.",
+  ]),
+]);
+
+test("raised figures and struck-out words are read and found as a person sees them", async () => {
+  const { use } = toolsOn(FIGURES);
+  const [units, fee] = [
+    "> The plant makes 10⁶ units.",
+    "> The fee is EUR 900¹ and ~~not 700~~ due.",
+  ];
+  expect(withoutIds(await use("read"))).toMatch(new RegExp(`\n${units}\n${fee}$`));
+  expect(withoutIds(await use("grep", { pattern: "\\b900\\b" }))).toMatch(new RegExp(`\n${fee}$`));
+  expect(await use("grep", { pattern: "106|9001" })).toMatch(/^No passages/);
+});
+
 test("a change whose editor closes before it is made goes to the file", async () => {
   const record = { sessionId: "viewer:1:/a.docx", kind: "inkwright" };
   const liveDocument = vi.fn().mockResolvedValue(null).mockResolvedValueOnce(record);

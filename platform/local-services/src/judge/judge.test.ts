@@ -36,6 +36,9 @@ describe("a passage supports a quotation, however it is written", () => {
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
     ["The rent is 900 euros.", "Lease agreement\n1. The rent is 900 euros.\n2. It ends in May."],
     ["The rent is 900 euros.", "\uf0b7 The rent is 900 euros."],
+    ["The rent is EUR 900 for 120 m2.", "The rent¹ is EUR 900² for 120 m²."],
+    ["The notice period is 3 months.", "The notice period is 3⁴ months."],
+    ["It makes 1,000,000 units.", "It makes 10⁶ units."],
     [
       "It ends in May.",
       "4. If it is sold:\n(1) Keller pays.\n(2) Brandt pays.\n5. It ends in May.",
@@ -58,6 +61,9 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The price rose from 8 to 5 euros.", "The price rose from 5 to 8 euros."],
     ["Interest is 4 %.", "Interest is 4 % a year above the base rate."],
     ["The fee is $50.", "The fee is €50."],
+    ["It makes 10 units.", "It makes 10⁶ units."],
+    ["It takes 10 days.", "It takes 10² days."],
+    ["It takes 100 days.", "It takes 10² days."],
     ["The result was 5 million.", "The result was -5 million."],
     ["Brandt indemnifies Keller.", "Keller indemnifies Brandt."],
     ["The goods are shipped from Oslo.", "The goods are shipped from Hamburg to Oslo."],
@@ -176,6 +182,8 @@ describe("a passage does not support", () => {
     ["another rent", "It was sold to Acme Ltd. Keller pays 950 euros.", "Keller pays 900 euros."],
     ["another day", "Am 30. Mai zahlt Dr. Keller.", "Am 31. Mai zahlt Dr. Keller."],
     ["une autre durée", "Le bail dure 4 ans.", "Le bail du 5 mai 2020 dure trois ans."],
+    ["an amount with its note's number", "The rent is EUR 9001.", "The rent is EUR 900¹."],
+    ["another power", "It makes 106 units.", "It makes 10⁶ units."],
     ["another subject", "The deposit is 1,800 euros.", RENT],
     [
       "a deleted text",

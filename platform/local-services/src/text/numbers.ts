@@ -1,5 +1,6 @@
 import { FIGURES } from "@kyr/node-kit/amounts.ts";
 import { type Language, valuesOf } from "@kyr/node-kit/prose.ts";
+import { valuesOfPowers, withoutNoteNumbers } from "@kyr/node-kit/raised-figures.ts";
 
 const MONTHS =
   "january february march april may june july august september october november december".split(
@@ -14,17 +15,21 @@ const DOTTED_DATE = /(?<![\d.])(\d\d?)\.(\d\d?)\.(\d{4})(?!\d)/g;
 const SPACED = new Set<Language>(["fr", "es", "pl", "cs"]);
 /** The point of ".5", which is half. */
 const LEADING_POINT = /(?<![\p{L}\d.])\.(?=\d)/gu;
+/** The figure of "m2" and "km3", as it is mostly typed. */
+const UNIT_FIGURE = /(?<=\d\s?[cdkm]?m)[23](?![\p{L}\d])/gu;
 const ORDINAL_ENDING = /(?<!\d)(\d+)(?:st|nd|rd|th)(?!\p{L})/giu;
 
 /**
  * Writes a text's dates and digits in one way: "2027-03-01" as "1 march 2027", "1,000.50" as
- * "1000.50", "1st" as "1". A number that may mean two things is read as in the given language.
+ * "1000.50", "1st" as "1", and "900" with the number of a note as "900". A number that may mean two things
+ * is read as in the given language.
  */
 export function plainNumbers(text: string, language?: Language): string {
-  return text
+  return withoutNoteNumbers(text)
     .replace(ISO_DATE, (_, year, month, day) => writeDate(day, month, year))
     .replace(SHORT_YEAR, (_, day, __, year) => `${day}${year < "50" ? 20 : 19}${year}`)
     .replace(DOTTED_DATE, (_, day, month, year) => writeDate(day, month, year))
+    .replace(UNIT_FIGURE, (figure) => (figure === "2" ? "²" : "³"))
     .replace(LEADING_POINT, "0.")
     .replace(FIGURES, (figure) =>
       figuresOf(figure, language)
@@ -149,12 +154,13 @@ const SPELLED: Partial<Record<Language, string>> = {
   cs: "jeden/jedna/jednoho/první dva/dvě/dvou/druhý/druhé tři/tří/třetí čtyři/čtyř/čtvrtý/čtvrté pět/pěti šest/šesti sedm/sedmi osm/osmi devět/devíti deset/deseti jedenáct/jedenácti dvanáct/dvanácti čtrnáct/čtrnácti patnáct/patnácti dvacet/dvaceti třicet/třiceti šedesát/šedesáti devadesát/devadesáti",
 };
 
-/** The digits of numbers that a text may have in words, such as "trois" and "dritten". */
+/** The digits of numbers that a text may have in words or as powers, such as "trois", "dritten" and "10³". */
 export function spelledFigures(text: string, language: Language | undefined): string[] {
   const words = new Set(text.toLowerCase().match(/[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*/gu));
   const lists = language ? [SPELLED[language] ?? ""] : Object.values(SPELLED);
-  return lists.flatMap((list) => {
+  const inWords = lists.flatMap((list) => {
     const forms = list.split(" ").map((number) => number.split("/"));
     return SPELLED_VALUES.filter((_, at) => forms[at]?.some((form) => words.has(form))).map(String);
   });
+  return [...inWords, ...valuesOfPowers(text)];
 }
