@@ -186,7 +186,8 @@ function withDeletedContent(row: XmlElement, editing: Editing): XmlElement {
   );
 }
 
-function withInsertedMark(
+/** The paragraph with its mark as an insertion, when changes are tracked. */
+export function withInsertedMark(
   paragraph: XmlElement,
   editing: Editing,
   beside?: XmlElement,

@@ -6,6 +6,7 @@ import { type PackageState, withPartXml } from "../package/package.ts";
 import {
   child,
   descendant,
+  element,
   elementsOf,
   mapChildren,
   withChildren,
@@ -84,6 +85,22 @@ export function decideRevisions(
     changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
   return { ...result, state: withKeptComments(state, withoutOrphanedNotes(state, changed)) };
+}
+
+/** Blocks as they read once every tracked change in them is accepted. */
+export function withChangesAccepted(blocks: readonly XmlElement[]): readonly XmlElement[] {
+  const container = element("w:body", undefined, blocks);
+  const revisions = revisionsIn(container);
+  if (revisions.length === 0) return blocks;
+  const verdict: Verdict = {
+    accepts: true,
+    marks: new Set(revisions.flatMap(({ marks }) => marks)),
+    unwrapped: new Set(
+      revisions.flatMap(({ type, control }) => (type === "deletion" && control ? control : [])),
+    ),
+    joining: new Set(),
+  };
+  return elementsOf(withoutIdleFrames(decide(container, verdict) as XmlElement, revisions));
 }
 
 function whyRefused(revision: Revision | undefined, decision: Decision): string | undefined {

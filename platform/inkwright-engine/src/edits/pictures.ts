@@ -31,37 +31,44 @@ export function addPicture(
 ): { state: PackageState; content: Content } {
   const info = imageInfoOf(bytes);
   if (!info) throw new Error("it is not a PNG, JPEG, GIF, BMP or WebP picture");
-  const target = freePartName(state, `${folderOf(mainPartOf(state))}media/picture`, info.extension);
-  const stored = withContentType(
-    withPartBytes(state, target, bytes),
-    target,
-    `image/${info.extension}`,
-  );
-  const linked = addRelationship(stored, source, {
-    type: relationshipType(state, "image"),
-    target,
-  });
+  const linked = storePicture(state, source, bytes, info.extension);
   const points = Math.min(maxWidth, width ?? info.width * POINTS_PER_PIXEL);
   const scale = (points / info.width) * EMU_PER_POINT;
   const size = {
     cx: String(Math.round(info.width * scale)),
     cy: String(Math.round(info.height * scale)),
   };
-  const drawing = drawingOf(linked.id, size, freeDrawingId(state), isStrict(state));
+  const drawing = drawingOf(linked.id, size, drawingIdsFor(state)(), isStrict(state));
   return {
     state: linked.state,
     content: { element: drawing, type: "image", text: OBJECT_CHARACTER },
   };
 }
 
-function freeDrawingId(state: PackageState): string {
+/** Stores the bytes of a picture, and returns the id by which the story part `source` refers to them. */
+export function storePicture(
+  state: PackageState,
+  source: string,
+  bytes: Uint8Array,
+  extension: string,
+): { state: PackageState; id: string } {
+  const target = freePartName(state, `${folderOf(mainPartOf(state))}media/picture`, extension);
+  const stored = withContentType(withPartBytes(state, target, bytes), target, `image/${extension}`);
+  return addRelationship(stored, source, { type: relationshipType(state, "image"), target });
+}
+
+/** Returns a function that gives ids which no drawing of the document has, each once. */
+export function drawingIdsFor(state: PackageState): () => string {
   const drawings = storyPartsOf(state).flatMap(({ root }) =>
     descendants(root, ({ name }) => name === "wp:docPr"),
   );
   const taken = new Set(drawings.map(({ attributes }) => attributes.id));
-  let id = 1;
-  while (taken.has(String(id))) id++;
-  return String(id);
+  let id = 0;
+  return () => {
+    do id++;
+    while (taken.has(String(id)));
+    return String(id);
+  };
 }
 
 function drawingOf(

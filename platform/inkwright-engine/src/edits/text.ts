@@ -63,6 +63,8 @@ export interface InsertionPoint {
 /** New content, and how its formatting differs from that of the text that it attaches to. */
 export interface FormattedContent extends Content {
   readonly change?: PropertiesChange | undefined;
+  /** The run and wrappers that content from another place brings along, in place of that formatting. */
+  readonly origin?: Pick<Leaf, "run" | "wrappers">;
 }
 
 /** Whether an element only marks a position, and so is kept when the text around it is deleted. */
@@ -165,16 +167,18 @@ export function replaceRange(
 /**
  * Deletes the visible content of a range, and the fields that lie wholly in it. The returned range
  * is what remains of it as a tracked deletion. With `withEdges`, empty fields at its ends are
- * deleted too.
+ * deleted too, and so are the parts of fields that lie in `across`.
  */
 export function deleteRange(
   paragraph: XmlElement,
   range: TextRange,
   editing: Editing,
   withEdges = false,
+  across?: ReadonlySet<XmlElement>,
 ): Edited {
   const leaves = leavesCutAt(paragraph, range.begin, range.end);
   const doomed = doomedLeaves(leaves, range, withEdges);
+  if (across?.size) for (const leaf of leaves) if (across.has(leaf.element)) doomed.add(leaf);
   if (doomed.size === 0) return { paragraph, range };
   let mark = editing.author === null ? undefined : ownDeletionNear(leaves, range, editing);
   let removed = 0;
@@ -197,10 +201,36 @@ export function deleteRange(
   };
 }
 
-/** Deletes everything in a paragraph but its markers. */
-export function deleteContent(paragraph: XmlElement, editing: Editing): XmlElement {
-  return deleteRange(paragraph, { begin: 0, end: plainTextOf(paragraph).length }, editing, true)
-    .paragraph;
+/**
+ * The paragraph with nothing but what deleting this range would take from it, and the markers that stand
+ * there.
+ */
+export function withOnlyRange(
+  paragraph: XmlElement,
+  range: TextRange,
+  editing: Editing,
+): XmlElement {
+  const leaves = leavesCutAt(paragraph, range.begin, range.end);
+  const offsets = offsetsOf(leaves);
+  const doomed = doomedLeaves(leaves, range, false);
+  const taken = leaves.filter((leaf, index) => {
+    const at = offsets[index]!;
+    return doomed.has(leaf) || (isMarker(leaf.element) && at >= range.begin && at <= range.end);
+  });
+  return withLeaves(paragraph, taken, editing);
+}
+
+/**
+ * Deletes everything in a paragraph but its markers, and the parts of fields that reach into other
+ * paragraphs, unless they are in `across`.
+ */
+export function deleteContent(
+  paragraph: XmlElement,
+  editing: Editing,
+  across?: ReadonlySet<XmlElement>,
+): XmlElement {
+  const all = { begin: 0, end: plainTextOf(paragraph).length };
+  return deleteRange(paragraph, all, editing, true, across).paragraph;
 }
 
 /** Whether the range has all text of a field that an update would write anew. Links and form fields keep theirs. */
@@ -242,10 +272,10 @@ function insertAt(
   editing: Editing,
 ): Edited {
   let { index } = slot;
-  const around = wrappersAround(leaves, index);
+  const shared = wrappersAround(leaves, index);
   const adjacent = leaves[slot.side === "after" ? index - 1 : index]?.wrappers ?? [];
   const reached = commonWrappers(joined, adjacent);
-  let outer = withoutRevisionMarks(reached.length > around.length ? reached : around);
+  let outer = withoutRevisionMarks(reached.length > shared.length ? reached : shared);
   if (outer.some(isDeletionMark)) {
     index = indexOutsideControls(leaves, index);
     outer = [];
@@ -271,11 +301,18 @@ function insertAt(
     sharedRun(leaves, index, wrappers, properties) ??
     element("w:r", undefined, properties ? [properties] : []);
   const formatted = cached((change: PropertiesChange) => updateProperties(run, "w:rPr", change));
-  const added = content.map(({ change, ...each }) => ({
-    ...each,
-    run: change ? formatted(change) : run,
-    wrappers,
-  }));
+  // A link can't be in another one, nor in a tracked insertion.
+  const isInLink = outer.some(isLink);
+  const around = (inner: readonly XmlElement[]) => [
+    ...outer,
+    ...inner.filter((each) => !(isInLink && isLink(each))),
+    ...wrappers.slice(outer.length),
+  ];
+  const added = content.map(({ change, origin, ...each }) =>
+    origin
+      ? { ...each, run: origin.run, wrappers: around(origin.wrappers) }
+      : { ...each, run: change ? formatted(change) : run, wrappers },
+  );
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
   const edited = withLeaves(paragraph, all, editing);

@@ -59,6 +59,30 @@ export function fieldsOf(state: PackageState): Field[] {
   });
 }
 
+/**
+ * The characters and the code of fields that don't lie in one paragraph each: of those that reach over several of
+ * these paragraphs, and of those that are only partly in them.
+ */
+export function fieldPartsAcross(paragraphs: readonly XmlElement[]) {
+  const across = new Set<XmlElement>();
+  const broken = new Set<XmlElement>();
+  const open: { paragraph: XmlElement; parts: XmlElement[] }[] = [];
+  for (const paragraph of paragraphs) {
+    for (const { element } of piecesOf(paragraph)) {
+      const part = fieldPartOf(element);
+      if (part === "begin") open.push({ paragraph, parts: [] });
+      else if (!part && !isFieldCode(element)) continue;
+      const field = open.at(-1);
+      if (!field) broken.add(element);
+      else field.parts.push(element);
+      if (part === "end" && open.pop() && field!.paragraph !== paragraph)
+        for (const each of field!.parts) across.add(each);
+    }
+  }
+  for (const each of open.flatMap(({ parts }) => parts)) broken.add(each);
+  return { across, broken };
+}
+
 function isSimpleField({ name }: XmlElement): boolean {
   return name === "w:fldSimple";
 }

@@ -318,12 +318,17 @@ function inlineParentsOf(paragraph: XmlElement): Iterable<XmlElement> {
 
 function marksOf(piece: Piece): XmlElement[] {
   const marks = piece.wrappers.filter(isMark);
-  const restyle = child(child(piece.run ?? piece.element, "w:rPr"), "w:rPrChange");
+  const restyle = restyleOf(piece.run ?? piece.element);
   if (restyle) marks.push(restyle);
   if (isInsertionMark(piece.element) || isDeletionMark(piece.element)) marks.push(piece.element);
   if (isFormula(piece)) marks.push(...marksInside(piece.element));
   return marks;
 }
+
+/** Cached, because a long listing can be a single run of many pieces. */
+const restyleOf = cached(
+  (run: XmlElement): XmlElement | null => child(child(run, "w:rPr"), "w:rPrChange") ?? null,
+);
 
 function marksInside(parent: XmlElement): XmlElement[] {
   return descendants(parent, isMark).flatMap((mark) => [mark, ...marksInside(mark)]);

@@ -5,6 +5,8 @@ import { type PackageState, partXml, withPartXml } from "./package.ts";
 /** A link from a part to another part or to an outside address. */
 export interface Relationship {
   readonly id: string;
+  /** The address that names what kind of link this is. */
+  readonly type: string;
   /** The last segment of the type, such as "styles", which the strict format shares. */
   readonly kind: string;
   /** A part name, or the address as it stands when `external`. An address is never fetched. */
@@ -83,7 +85,7 @@ function readRelationship({ attributes }: XmlElement, source: string): Relations
   const { Id: id = "", Type: type = "", Target: target = "" } = attributes;
   const external = attributes.TargetMode === "External";
   const kind = type.slice(type.lastIndexOf("/") + 1);
-  return { id, kind, external, target: external ? target : resolve(source, target) };
+  return { id, type, kind, external, target: external ? target : resolve(source, target) };
 }
 
 function resolve(source: string, target: string): string {

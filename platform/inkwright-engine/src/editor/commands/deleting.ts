@@ -7,7 +7,8 @@ import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { replaceElements, updateElement } from "../../edits/rewrite.ts";
 import { deleteContent, deleteRange } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
-import { blocksOf } from "../../model/blocks.ts";
+import { blocksOf, paragraphsOf } from "../../model/blocks.ts";
+import { fieldPartsAcross } from "../../model/fields.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import {
   deletionOf,
@@ -47,40 +48,53 @@ const GRAPHEMES = new Intl.Segmenter();
 /** Finds words in every script. */
 export const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 
+/** Deletes the selection to put it elsewhere. Other than deleting, it also takes away a table at its end. */
+export const cutSelection: Command = (snapshot, editing) =>
+  deleteSelection(snapshot, editing, "forward", true);
+
 /** Deletes the selection. Where the text stays as a tracked deletion, the caret lands on that side of it. */
 export function deleteSelection(
   snapshot: Snapshot,
   editing: Editing,
   side: Direction = "forward",
+  takesLastTable = false,
 ): Snapshot {
   const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!first || !last || isCaret(snapshot.selection)) return snapshot;
-  const lastEdit = deleteRange(last.paragraph, last, editing);
+  // A table of contents, for example, is one field in many paragraphs.
+  const { across } = fieldPartsAcross(
+    stretches.filter(isWholeParagraph).map(({ paragraph }) => paragraph),
+  );
   const emptied = stretches.map((stretch): [number, XmlElement] => {
-    if (stretch === last) return [stretch.paragraph.key, lastEdit.paragraph];
-    const isWhole = stretch !== first || stretch.begin === 0;
+    const { paragraph, begin } = stretch;
+    const losesMark = stretch !== last && (stretch !== first || begin === 0);
     return [
-      stretch.paragraph.key,
-      isWhole
-        ? deleteContent(stretch.paragraph, editing)
-        : deleteRange(stretch.paragraph, stretch, editing).paragraph,
+      paragraph.key,
+      losesMark
+        ? deleteContent(paragraph, editing, across)
+        : deleteRange(paragraph, stretch, editing, false, across).paragraph,
     ];
   });
   let state = replaceElements(snapshot.state, new Map(emptied));
-  if (first !== last)
-    state = withKeptComments(snapshot.state, deleteBetween(state, first, last, editing));
+  const passed =
+    first === last ? undefined : passedBlocks(snapshot.state, first, last, takesLastTable);
+  if (passed)
+    state = withKeptComments(snapshot.state, deleteBetween(state, first, last, passed, editing));
   if (stretches.some(({ paragraph }) => plainTextOf(paragraph).includes(OBJECT_CHARACTER)))
     state = withoutOrphanedNotes(snapshot.state, state);
 
-  const start = stretches.find(({ paragraph }) => locate(state, paragraph.key));
+  const inTables = new Set(passed?.tables.flatMap((table) => paragraphsOf(table)));
+  const outside = stretches.filter(({ paragraph }) => !inTables.has(paragraph));
+  const reached = outside.at(-1) ?? last;
+  const start = outside.find(({ paragraph }) => locate(state, paragraph.key));
   if (!start) return { state, selection: mapSelection(snapshot.state, state, snapshot.selection) };
   const end =
     side === "forward" && editing.author !== null
-      ? locate(state, last.paragraph.key)?.element
+      ? locate(state, reached.paragraph.key)?.element
       : undefined;
   if (!end) return { state, selection: caretAt(start.paragraph.key, start.begin) };
-  const following = plainTextOf(last.paragraph).length - last.end;
+  const following = plainTextOf(reached.paragraph).length - reached.end;
   return { state, selection: caretAt(end.key, plainTextOf(end).length - following) };
 }
 
@@ -192,31 +206,64 @@ function deleteMarkBeside(
   return deleteSelection({ state, selection }, editing, direction);
 }
 
-/** Deletes the paragraph marks and whole tables between the ends of a selection. Cells are only emptied. */
-function deleteBetween(
-  state: PackageState,
-  first: Anchor,
-  last: Anchor,
-  editing: Editing,
-): PackageState {
+/** The innermost body, cell or note that both ends of a selection are in, and the ways down to them. */
+export function commonContainer(state: PackageState, first: Anchor, last: Anchor) {
   const [from, to] = [first, last].map(({ paragraph }) => {
     const { ancestors, element } = mustLocate(state, paragraph.key);
     return [...ancestors, element];
   }) as [XmlElement[], XmlElement[]];
   const container = from.findLast((each) => isStoryContainer(each) && to.includes(each))!;
+  return { container, from, to };
+}
+
+/** Whether a stretch is all of its paragraph. */
+export function isWholeParagraph({ paragraph, begin, end }: Anchor): boolean {
+  return begin === 0 && end === plainTextOf(paragraph).length;
+}
+
+/** What a selection of several paragraphs takes away of the container around it. */
+function passedBlocks(state: PackageState, first: Anchor, last: Anchor, takesLastTable: boolean) {
+  const { container, from, to } = commonContainer(state, first, last);
   const blocks = blocksOf(container);
-  const passed = blocks.slice(
-    blocks.findIndex((block) => from.includes(block)),
-    blocks.findIndex((block) => to.includes(block)),
+  const start = blocks.findIndex((block) => from.includes(block));
+  const end = blocks.findIndex((block) => to.includes(block));
+  const passed = blocks.slice(start, end);
+  const paragraphs = passed.filter(({ name }) => name === "w:p");
+  const tables = passed.filter(
+    (each, index) => each.name === "w:tbl" && (index > 0 || startsWith(each, first)),
   );
-  const keysOf = (name: string, among: readonly XmlElement[]) =>
-    new Set(among.filter((each) => each.name === name).map(({ key }) => key));
+  const table = blocks[end]!;
+  const goesToo =
+    takesLastTable &&
+    table.name === "w:tbl" &&
+    endsWith(table, last) &&
+    (start < end || startsWith(table, first));
+  if (!goesToo) return { container, tables, paragraphs };
+  // The caret needs a paragraph before the table.
+  return { container, tables: [...tables, table], paragraphs: paragraphs.slice(0, -1) };
+}
+
+function startsWith(table: XmlElement, { paragraph, begin }: Anchor): boolean {
+  return begin === 0 && paragraphsOf(table)[0]?.key === paragraph.key;
+}
+
+function endsWith(table: XmlElement, last: Anchor): boolean {
+  const isReached = last.end > 0 || !startsWith(table, last);
+  const isAtEnd = last.end === plainTextOf(last.paragraph).length;
+  return isReached && isAtEnd && paragraphsOf(table).at(-1)?.key === last.paragraph.key;
+}
+
+/** Deletes the paragraph marks and whole tables that a selection passes. Other cells are only emptied. */
+function deleteBetween(
+  state: PackageState,
+  first: Anchor,
+  last: Anchor,
+  { container, tables, paragraphs }: ReturnType<typeof passedBlocks>,
+  editing: Editing,
+): PackageState {
+  const keysOf = (blocks: readonly XmlElement[]) => new Set(blocks.map(({ key }) => key));
   const joined = updateElement(state, container.key, (old) =>
-    deleteMarks(
-      deleteBlocks(old, keysOf("w:tbl", passed.slice(1)), editing),
-      keysOf("w:p", passed),
-      editing,
-    ),
+    deleteMarks(deleteBlocks(old, keysOf(tables), editing), keysOf(paragraphs), editing),
   );
   const keepsLook = first.begin > 0 && !locate(joined, last.paragraph.key);
   return keepsLook
@@ -227,7 +274,11 @@ function deleteBetween(
 }
 
 /** A joined paragraph has the properties of its end, but a person expects those of its start. */
-function withPropertiesOf(model: XmlElement, paragraph: XmlElement, editing: Editing): XmlElement {
+export function withPropertiesOf(
+  model: XmlElement,
+  paragraph: XmlElement,
+  editing: Editing,
+): XmlElement {
   const own = (properties: XmlElement | undefined) =>
     without(properties ?? element("w:pPr"), "w:rPr", "w:sectPr", "w:pPrChange");
   const wanted = own(child(model, "w:pPr"));

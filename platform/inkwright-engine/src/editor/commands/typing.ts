@@ -155,7 +155,7 @@ function isInControls({ paragraph, begin, end }: Anchor): boolean {
 }
 
 /** Splits a paragraph where these of its elements are, which go. */
-function splitAtElements(
+export function splitAtElements(
   paragraph: XmlElement,
   elements: ReadonlySet<XmlElement>,
   editing: Editing,
@@ -222,7 +222,7 @@ function madeVisible(state: PackageState, edited: Edited, editing: Editing): Edi
  * Puts content in the place of the selection, and returns the paragraph and the range that it is in.
  * Within one paragraph, a content control around the selection takes it in, even in place of all its text.
  */
-function replaceSelection(
+export function replaceSelection(
   snapshot: Snapshot,
   editing: Editing,
   content: readonly FormattedContent[],
@@ -241,14 +241,15 @@ function replaceSelection(
   const place = isPrompt
     ? { paragraph, begin: 0, end: plainTextOf(paragraph).length }
     : withWholeChoices(chosen, fillsIn);
-  const look = lookFromAbove(state, place.paragraph, editing);
+  const hasOwnLook = content.some(({ origin }) => origin);
+  const look = hasOwnLook ? undefined : lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
   let edited = replaceContent(place.paragraph, place, content, editing);
-  for (const change of [look && takeOver, isPrompt && withoutStyle, formatting]) {
+  for (const change of [look && takeOver, isPrompt && !hasOwnLook && withoutStyle, formatting]) {
     if (!change) continue;
     edited = { ...edited, paragraph: formatRange(edited.paragraph, edited.range, change, editing) };
   }
-  edited = madeVisible(state, edited, editing);
+  if (!hasOwnLook) edited = madeVisible(state, edited, editing);
   // A prompt goes first, because its control would not notice new text that is the same.
   const cleared = isPrompt
     ? updateElement(state, paragraph.key, (old) => deleteContent(old, editing))

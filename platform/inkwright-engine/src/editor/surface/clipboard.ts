@@ -1,3 +1,4 @@
+import type { DocumentStore } from "../../document/store.ts";
 import { addSpan, type Emphasis, type Span } from "../../formats/outline.ts";
 import { extentOf } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
@@ -6,8 +7,10 @@ import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
 import { child, element, type XmlNode } from "../../xml/tree.ts";
+import { type Clip, clipOf } from "../commands/clips.ts";
 import type { ClippedPicture, Clipping } from "../commands/pasting.ts";
-import { type Snapshot, selectedPieces, selectedText } from "../commands/selection.ts";
+import { selectedPieces, selectedText } from "../commands/selection.ts";
+import type { Session } from "../commands/session.ts";
 import { pictureBytes } from "../projection/objects.ts";
 
 const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
@@ -30,12 +33,26 @@ const PICTURE_ROOM = 20_000_000;
  */
 const leftOut = new Map<string, string>();
 
+/** The type under which the clipboard has the name of the last clip. */
+const CLIP_TYPE = "application/x-inkwright-clip";
+
+/** The piece of a document that was copied last on this page. */
+let lastClip: { name: string; store: DocumentStore; clip: Clip } | undefined;
+
 /** The emphasis that travels through the clipboard, by its tag. */
 const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
 
-/** Puts the selection on the clipboard, as text and as HTML, which also holds its pictures. */
-export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
+/**
+ * Puts the selection on the clipboard, as text and as HTML, which also holds its pictures. In the same document,
+ * `readClip` finds it as it was.
+ */
+export function writeSelection({ snapshot, store }: Session, data: DataTransfer): void {
   const { state, selection } = snapshot;
+  const clip = clipOf(snapshot);
+  if (clip) {
+    lastClip = { name: crypto.randomUUID(), store, clip };
+    data.setData(CLIP_TYPE, lastClip.name);
+  }
   const { part } = mustLocate(state, selection.anchor.key);
   let room = PICTURE_ROOM;
   leftOut.clear();
@@ -79,6 +96,12 @@ export function writeSelection(snapshot: Snapshot, data: DataTransfer): void {
   });
   data.setData("text/plain", selectedText(snapshot));
   data.setData("text/html", paragraphs.join(""));
+}
+
+/** What is on the clipboard, if it was copied in this document. */
+export function readClip({ store }: Session, data: DataTransfer): Clip | undefined {
+  const isOwn = lastClip?.store === store && data.getData(CLIP_TYPE) === lastClip.name;
+  return isOwn ? lastClip!.clip : undefined;
 }
 
 /**

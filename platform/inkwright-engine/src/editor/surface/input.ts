@@ -4,14 +4,15 @@ import type { EditorProps, EditorView } from "prosemirror-view";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
-import { type Direction, deleteBeside, deleteSelection } from "../commands/deleting.ts";
+import { pasteClip } from "../commands/clips.ts";
+import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
 import { type ClippedPicture, pasteClipping } from "../commands/pasting.ts";
 import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
-import { readClipping, readPictureFile, writeSelection } from "./clipboard.ts";
+import { readClip, readClipping, readPictureFile, writeSelection } from "./clipboard.ts";
 import { selectionBetween } from "./positions.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
@@ -42,8 +43,8 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
   function copy(event: ClipboardEvent): boolean {
     event.preventDefault();
     if (event.clipboardData && !isCaret(session.snapshot.selection))
-      writeSelection(session.snapshot, event.clipboardData);
-    if (event.type === "cut") attempt(() => session.run(deleteSelection));
+      writeSelection(session, event.clipboardData);
+    if (event.type === "cut") attempt(() => session.run(cutSelection));
     return true;
   }
 
@@ -119,6 +120,11 @@ function handleInput(session: Session, view: EditorView, event: InputEvent): voi
 
 /** The browser itself leaves out the HTML when the person pastes without formatting. */
 async function paste(session: Session, data: DataTransfer): Promise<void> {
+  const clip = readClip(session, data);
+  if (clip) {
+    session.run(pasteClip(clip));
+    return;
+  }
   // Reading and turning pictures takes a while, in which the person may type on.
   const runHere = session.holdPlace();
   const { lines, pictures, missing } = readClipping(data);

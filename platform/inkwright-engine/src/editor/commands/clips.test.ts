@@ -1,0 +1,293 @@
+import { expect, test } from "vitest";
+import { storeOf } from "../../document/document.ts";
+import { plainTextOf } from "../../model/pieces.ts";
+import { allParagraphsOf } from "../../model/stories.ts";
+import { isSamePackage } from "../../package/package.ts";
+import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/documents.ts";
+import {
+  ann,
+  comment,
+  commented,
+  deleted,
+  docxOf,
+  type FixtureParts,
+  field,
+  inserted,
+  listItem,
+  NUMBERING,
+  note,
+  noteReference,
+  PIXEL_PNG,
+  paragraph,
+  partsOf,
+  picture,
+  run,
+  table,
+} from "../../testing/docx-fixture.ts";
+import { clipOf, pasteClip } from "./clips.ts";
+import { cutSelection } from "./deleting.ts";
+import { insertPicture } from "./pages.ts";
+import { type EditorMode, Session } from "./session.ts";
+import { breakParagraph } from "./typing.ts";
+
+/** A paragraph's number, and an offset in it. Without one, the paragraph's end is meant. */
+type Place = [paragraph: number, offset?: number];
+
+const BOOKMARK = `<w:bookmarkStart w:id="7" w:name="clause"/>${run("5.2")}<w:bookmarkEnd w:id="7"/>`;
+
+/** A session on a file, in which places are named by number. */
+async function sessionOn(body: readonly string[], parts?: FixtureParts, mode: EditorMode = "edit") {
+  const document = await open(docxOf(body, parts));
+  const session = new Session(storeOf(document));
+  session.setMode(mode);
+  const pointAt = ([index, offset]: Place) => {
+    const found = allParagraphsOf(session.snapshot.state)[index]!;
+    return { key: found.key, offset: offset ?? plainTextOf(found).length };
+  };
+  const select = (from: Place, to = from) =>
+    session.select({ anchor: pointAt(from), head: pointAt(to) });
+  const copy = (from: Place, to: Place) => {
+    select(from, to);
+    return clipOf(session.snapshot)!;
+  };
+  const cut = (from: Place, to: Place) => {
+    const clip = copy(from, to);
+    session.run(cutSelection);
+    return clip;
+  };
+  return { document, session, select, copy, cut };
+}
+
+/** Markup without the ids that a copy has of its own. */
+function withoutIds(markup: string): string {
+  return markup.replace(/ id="\d+"/g, "");
+}
+
+test.each<[string, string, FixtureParts?]>([
+  ["a heading", paragraph("Rent", '<w:pStyle w:val="Heading1"/><w:jc w:val="center"/>')],
+  [
+    "raised and struck-out text",
+    paragraph([
+      run("10"),
+      run("6", '<w:vertAlign w:val="superscript"/>'),
+      run(" euros", "<w:strike/>"),
+    ]),
+  ],
+  ["a formula", paragraph(["Let ", "<m:oMath><m:r><m:t>x</m:t></m:r></m:oMath>"])],
+  [
+    "a link of several words",
+    paragraph(`<w:hyperlink w:anchor="old">${run("see ")}${run("old", "<w:b/>")}</w:hyperlink>`),
+  ],
+  [
+    "levels of a list",
+    listItem("one") + listItem("sub", 1, 1) + listItem("two"),
+    { numbering: NUMBERING },
+  ],
+  [
+    "a table that text follows",
+    table([
+      ["a", "b"],
+      ["c", ""],
+    ]) + paragraph("below"),
+  ],
+  [
+    "a table that text precedes",
+    paragraph("above") +
+      table([
+        ["a", picture()],
+        ["c", "d"],
+      ]),
+  ],
+  ["a table alone", table([["a", "b"]])],
+  ["a bookmark", paragraph(["Clause ", BOOKMARK]) + paragraph("text")],
+  [
+    "a comment",
+    paragraph([commented("Rent", 3), " is due"]),
+    { comments: comment("Really?", ann(3)) },
+  ],
+  ["a reference", paragraph(["see ", field("REF clause", "5.2"), "."])],
+  [
+    "a field of several paragraphs",
+    paragraph(field("TOC", "Rent 1|Notice 2").replace("|", "</w:t></w:r></w:p><w:p><w:r><w:t>")),
+  ],
+  [
+    "the changes of others",
+    paragraph(
+      [inserted("new", ann(4)), deleted("old", ann(5))],
+      '<w:rPr><w:ins w:id="6" w:author="Ann"/></w:rPr>',
+    ) + paragraph("text"),
+  ],
+  [
+    "a content control with its prompt",
+    paragraph([
+      "Name: ",
+      `<w:sdt><w:sdtPr><w:showingPlcHdr/><w:dataBinding/></w:sdtPr><w:sdtContent>${run("Click here.")}</w:sdtContent></w:sdt>`,
+    ]),
+  ],
+])("%s comes back as it was where it is moved to", async (_, moved, parts) => {
+  const { document, session, select, cut } = await sessionOn(
+    [paragraph("first"), moved, paragraph("last")],
+    parts,
+  );
+  const markup = withoutIds(await markupOf(await open(docxOf(moved, parts)))).replaceAll(
+    "<p></p>",
+    "<p/>",
+  );
+  const count = allParagraphsOf(session.snapshot.state).length;
+  const clip = cut([1, 0], [count - 2]);
+  select([allParagraphsOf(session.snapshot.state).length - 1]);
+  session.run(breakParagraph);
+  const before = session.snapshot.state;
+  session.run(pasteClip(clip));
+  const end = markup.endsWith("</tbl>") ? "<p/>" : "";
+  const result = withoutIds(await markupOf(document));
+  expect(result).toContain(`last</t></r></p>${markup}${end}`);
+  expect(result.match(/<(tbl|bookmark|comment|fldChar)/g)).toEqual(
+    markup.match(/<(tbl|bookmark|comment|fldChar)/g),
+  );
+  session.travel("undo");
+  expect(isSamePackage(session.snapshot.state, before)).toBe(true);
+});
+
+test("a note goes along with its reference, and a second copy has one of its own", async () => {
+  const { document, session, select, cut } = await sessionOn(
+    [paragraph(["Rent", noteReference(2), " is due"]), paragraph("last")],
+    { footnotes: note(2, "With heating.") },
+  );
+  const clip = cut([0, 0], [0]);
+  expect(await markupOf(document, "footnotes")).toBe("");
+  for (const _ of "ab") {
+    select([1]);
+    session.run(pasteClip(clip));
+  }
+  expect(await textsOf(document)).toEqual(["", "lastRent\ufffc is dueRent\ufffc is due"]);
+  const ids = (markup: string, name: string) =>
+    Array.from(markup.matchAll(new RegExp(`<${name} id="(\\d+)"`, "g")), ([, id]) => id);
+  const notes = await markupOf(document, "footnotes");
+  expect(notes.match(/With heating\./g)).toHaveLength(2);
+  expect(new Set(ids(notes, "footnote")).size).toBe(2);
+  expect(ids(await markupOf(document), "footnoteReference").toSorted()).toEqual(
+    ids(notes, "footnote"),
+  );
+});
+
+test("bookmarks and comments stay with the text that was only copied", async () => {
+  const { document, session, select, copy } = await sessionOn(
+    [paragraph(["Clause ", BOOKMARK, commented(" of rent", 3)]), paragraph("last")],
+    { comments: comment("Really?", ann(3)) },
+  );
+  const clip = copy([0, 0], [0]);
+  select([1, 0]);
+  session.run(pasteClip(clip));
+  const [original, copied] = (await markupOf(document)).split("</p>");
+  expect(original).toMatch(/bookmarkStart.*5\.2.*bookmarkEnd.*commentReference/);
+  expect(copied).toMatch(/^((?!bookmark|comment).)*$/s);
+  expect(await textsOf(document)).toEqual(["Clause 5.2 of rent", "Clause 5.2 of rentlast"]);
+});
+
+test.each<["accept" | "reject", string[], string[]]>([
+  [
+    "reject",
+    ["first", "The new old rent", "a", "last"],
+    ["insertion Ann: new ", "deletion Ann: old "],
+  ],
+  ["accept", ["first", "old ", "last", "The new rent", "a", ""], ["deletion Ann: old "]],
+])(
+  "a move in review mode is the person's own, and can be undone by %sing it",
+  async (decision, texts, left) => {
+    const clause = [
+      paragraph(["The ", inserted("new ", ann(4)), deleted("old ", ann(5)), "rent"]),
+      table([["a"]]),
+    ];
+    const { document, session, select, cut } = await sessionOn(
+      [paragraph("first"), ...clause, paragraph("last")],
+      undefined,
+      "review",
+    );
+    session.author = "Pat";
+    const clip = cut([1, 0], [2]);
+    select([3]);
+    session.run(breakParagraph);
+    session.run(pasteClip(clip));
+    await decideAll(document, decision, "Pat");
+    expect(await textsOf(document)).toEqual(texts);
+    expect(await changesOf(document)).toEqual(left);
+  },
+);
+
+test.each<[string, Place, Place, Place, string[], RegExp]>([
+  [
+    "a part of a heading joins the text around it",
+    [0, 0],
+    [0, 4],
+    [2, 2],
+    ["Rent of flats", "due", "laRentst"],
+    /<p><r><t>la/,
+  ],
+  [
+    "a whole heading joins text, too",
+    [0, 0],
+    [0],
+    [2, 4],
+    ["Rent of flats", "due", "lastRent of flats"],
+    /<p><r><t>last/,
+  ],
+  [
+    "a heading with the line below keeps its style",
+    [0, 0],
+    [1],
+    [2, 0],
+    ["Rent of flats", "due", "Rent of flats", "duelast"],
+    /"Heading1"\/><\/pPr><r><t>Rent of flats<\/t><\/r><\/p><p><r><t>due<.*last/,
+  ],
+  [
+    "the ends of two paragraphs part another one",
+    [0, 8],
+    [1, 1],
+    [2, 2],
+    ["Rent of flats", "due", "laflats", "dst"],
+    /<p><r><t>la<\/t><\/r><r><t>flats<\/t><\/r><\/p><p>/,
+  ],
+])("%s", async (_, from, to, target, texts, markup) => {
+  const { document, session, select, copy } = await sessionOn([
+    paragraph("Rent of flats", '<w:pStyle w:val="Heading1"/>'),
+    paragraph("due"),
+    paragraph("last"),
+  ]);
+  const clip = copy(from, to);
+  select(target);
+  session.run(pasteClip(clip));
+  expect(await textsOf(document)).toEqual(texts);
+  expect(await markupOf(document)).toMatch(markup);
+});
+
+test("a part of a field is pasted as text, and paragraphs become lines in a form field", async () => {
+  const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
+  const { document, session, select, copy } = await sessionOn([
+    paragraph(["Bonn, ", field("DATE", "1.12.")]),
+    paragraph("noon"),
+    paragraph(["To ", form, " here"]),
+  ]);
+  const clip = copy([0, 8], [1]);
+  select([2, 4]);
+  session.run(pasteClip(clip));
+  expect(await markupOf(document)).toMatch(
+    /<sdtContent>(?!.*fldChar).*A<.*12\.<.*<br\/>.*noon<.*nn<.*<\/sdtContent>/,
+  );
+});
+
+test("a picture whose insertion was undone can still be pasted", async () => {
+  const { document, session, select, copy } = await sessionOn([paragraph("one")]);
+  select([0]);
+  session.run(insertPicture(PIXEL_PNG));
+  const clip = copy([0, 0], [0]);
+  session.travel("undo");
+  session.run(insertPicture(new Uint8Array([...PIXEL_PNG, 0])));
+  session.run(pasteClip(clip));
+  const files = partsOf(await document.export({ format: "docx" }));
+  const targets = Array.from(
+    files["word/_rels/document.xml.rels"]!.matchAll(/Target="(media\/picture.*?)"/g),
+    ([, target]) => target,
+  );
+  expect(new Set(targets).size).toBe(2);
+});

@@ -1,0 +1,296 @@
+import { containerOf, withInsertedMark, withRowMark } from "../../edits/blocks.ts";
+import { withChangesAccepted } from "../../edits/decisions.ts";
+import {
+  beginEditing,
+  type Editing,
+  restoredProperties,
+  revisionMark,
+} from "../../edits/editing.ts";
+import { formatMark, untrackedProperties } from "../../edits/formatting.ts";
+import { contentOfText, withLeaves } from "../../edits/leaves.ts";
+import { withMergesRestarted } from "../../edits/merges.ts";
+import type { Excerpt } from "../../edits/moved-ranges.ts";
+import { transformed, updateElement } from "../../edits/rewrite.ts";
+import { isControl } from "../../edits/slots.ts";
+import { type FormattedContent, isMarker, withOnlyRange } from "../../edits/text.ts";
+import { transplant } from "../../edits/transplant.ts";
+import { BLOCK_WRAPPERS, blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
+import { fieldPartsAcross } from "../../model/fields.ts";
+import { type Leaf, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import { markPropertiesOf, updateProperties, withProperty } from "../../model/properties.ts";
+import { mustLocate } from "../../model/stories.ts";
+import type { PackageState } from "../../package/package.ts";
+import {
+  child,
+  element,
+  elementsOf,
+  isSameXml,
+  mapChildren,
+  withChildren,
+  without,
+  type XmlElement,
+} from "../../xml/tree.ts";
+import { commonContainer, isWholeParagraph, withPropertiesOf } from "./deleting.ts";
+import { isInBodyText } from "./pages.ts";
+import {
+  type Command,
+  caretAt,
+  isCaret,
+  type Snapshot,
+  selectedStretches,
+  withWholeChoices,
+} from "./selection.ts";
+import { replaceSelection, splitAtElements, typeContent } from "./typing.ts";
+
+/** What was copied or cut: the piece of the document that deleting the selection takes away. */
+export interface Clip extends Excerpt {
+  /** Whether the first paragraph is there from its start. Whole paragraphs bring their own style along. */
+  readonly startsWhole: boolean;
+  /** Whether the last paragraph is there to its end. */
+  readonly endsWhole: boolean;
+}
+
+/** The selected piece of the document; nothing at a caret. */
+export function clipOf(snapshot: Snapshot): Clip | undefined {
+  const { state, selection } = snapshot;
+  const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
+  const [first, last] = [stretches[0], stretches.at(-1)];
+  if (!first || !last || isCaret(selection)) return undefined;
+  const { container, to } = commonContainer(state, first, last);
+  const editing = beginEditing(state, null);
+  const chosen = new Map(stretches.map((each) => [each.paragraph, each]));
+  const isTouched = (each: XmlElement): boolean =>
+    each.name === "w:p" ? chosen.has(each) : paragraphsOf(each).some((inner) => chosen.has(inner));
+  const isWhole = (parent: XmlElement) =>
+    paragraphsOf(parent).every((each) => chosen.has(each) && isWholeParagraph(chosen.get(each)!));
+
+  const cut = (each: XmlElement): XmlElement => {
+    if (each.name !== "w:p") return mapChildren(each, cut);
+    const stretch = chosen.get(each);
+    if (!stretch) return withLeaves(each, [], editing);
+    return isWholeParagraph(stretch) ? each : withOnlyRange(each, stretch, editing);
+  };
+
+  function rowsWithin(table: XmlElement, isOnly: boolean): XmlElement[] {
+    if (isWhole(table)) return [table];
+    const rows = new Set(rowsOf(table).filter(isTouched));
+    if (isOnly && !rows.values().every(isWhole))
+      return paragraphsOf(table).filter(isTouched).map(cut);
+    const visit = (each: XmlElement): XmlElement | [] => {
+      if (each.name === "w:tr") return rows.has(each) ? cut(each) : [];
+      return BLOCK_WRAPPERS.has(each.name) ? mapChildren(each, visit) : each;
+    };
+    return [withMergesRestarted(table, mapChildren(table, visit))];
+  }
+
+  function blocksWithin(parent: XmlElement): XmlElement[] {
+    const children = elementsOf(parent);
+    const touched = children.slice(
+      children.findIndex(isTouched),
+      children.findLastIndex(isTouched) + 1,
+    );
+    return touched.flatMap((each) => {
+      if (each.name === "w:tbl") return rowsWithin(each, touched.length === 1);
+      if (!BLOCK_WRAPPERS.has(each.name)) return isMarker(each) ? each : cut(each);
+      const goesWhole = each.name !== "w:sdtContent" && !to.includes(each) && isWhole(each);
+      return goesWhole ? each : blocksWithin(each);
+    });
+  }
+
+  const blocks = blocksWithin(container);
+  const { broken } = fieldPartsAcross(blocks.flatMap(paragraphsWithin));
+  const whole = blocks.map((block) => withoutAll(block, broken));
+  const isLastWhole = isWholeParagraph({ ...last, begin: 0 });
+  return {
+    state,
+    part: mustLocate(state, first.paragraph.key).part.name,
+    blocks: whole.with(-1, withoutSection(whole.at(-1)!)),
+    startsWhole: first.begin === 0 && (first !== last || isLastWhole),
+    endsWhole: isLastWhole && (first !== last || first.begin === 0),
+  };
+}
+
+/** Puts a piece of the same document in the place of the selection, as it was. */
+export function pasteClip(clip: Clip): Command {
+  return (snapshot, editing) => {
+    const { part } = mustLocate(snapshot.state, snapshot.selection.head.key);
+    const { state, blocks } = transplant(
+      editing.author === null ? clip : { ...clip, blocks: asRead(clip.blocks) },
+      snapshot.state,
+      part.name,
+      editing,
+    );
+    const place = { ...snapshot, state };
+    const [first, ...others] = isInBodyText(place) ? blocks : blocks.map(withoutSection);
+    if (!first) return undefined;
+    return first.name === "w:p" && others.length === 0
+      ? pasteParagraph(place, first, clip.startsWhole, editing)
+      : pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
+  };
+}
+
+/**
+ * The blocks without tracked changes and controls around them. What is pasted is an insertion of the person who
+ * tracks their changes, and rejecting it has to take it away whole.
+ */
+function asRead(blocks: readonly XmlElement[]): XmlElement[] {
+  return withChangesAccepted(blocks).flatMap((each) =>
+    BLOCK_WRAPPERS.has(each.name) ? blocksOf(each) : each,
+  );
+}
+
+function withoutAll(block: XmlElement, elements: ReadonlySet<XmlElement>): XmlElement {
+  if (elements.size === 0) return block;
+  return transformed(block, (each) => (elements.has(each) ? [] : each));
+}
+
+/** The end of a section belongs to the paragraph's mark, which stays when the last paragraph is cut. */
+function withoutSection(block: XmlElement): XmlElement {
+  if (!sectionOf(block)) return block;
+  return updateProperties(block, "w:pPr", (properties) => without(properties, "w:sectPr"));
+}
+
+function contentOf(paragraph: XmlElement): FormattedContent[] {
+  return piecesOf(paragraph).map(({ element: own, type, text, run, wrappers }) => ({
+    element: own,
+    type,
+    text,
+    origin: { run, wrappers },
+  }));
+}
+
+/** The text of one paragraph joins the text around it. An empty paragraph becomes like a whole one. */
+function pasteParagraph(
+  snapshot: Snapshot,
+  paragraph: XmlElement,
+  isWhole: boolean,
+  editing: Editing,
+): Snapshot | undefined {
+  const pasted = replaceSelection(snapshot, editing, contentOf(paragraph));
+  if (!pasted) return undefined;
+  const { state, paragraph: changed, range } = pasted;
+  const isAlone = range.begin === 0 && range.end === plainTextOf(changed).length;
+  return {
+    state:
+      isWhole && isAlone
+        ? updateElement(state, changed.key, (old) => withLookOf(paragraph, old, editing))
+        : state,
+    selection: caretAt(changed.key, range.end),
+  };
+}
+
+function pasteBlocks(
+  snapshot: Snapshot,
+  { blocks, startsWhole, endsWhole }: Clip,
+  editing: Editing,
+): Snapshot | undefined {
+  const [lineEnd] = contentOfText("\n");
+  const split = replaceSelection(snapshot, editing, [lineEnd!]);
+  if (!split) return undefined;
+  const { state, paragraph } = split;
+  const place = piecesOf(paragraph).find((piece) => piece.element === lineEnd!.element)!;
+  // A content control within a paragraph can't hold several.
+  if (place.wrappers.some(isControl)) return typeContent(linesOf(blocks))(snapshot, editing);
+
+  const [before, after] = splitAtElements(paragraph, new Set([place.element]), editing);
+  const between = [...blocks];
+  const lead = between[0]?.name === "w:p" ? between.shift() : undefined;
+  const tail = between.at(-1)?.name === "w:p" ? between.pop() : undefined;
+  const head = lead
+    ? [withStart(before!, lead, startsWhole, editing)]
+    : remaining(state, before!, paragraph.key);
+  const end = tail ? withEnd(after!, tail, endsWhole, editing) : after!;
+  const inserted = between.map((each) => asInsertion(each, editing));
+  return {
+    state: updateElement(state, paragraph.key, () => [...head, ...inserted, end]),
+    selection: caretAt(end.key, tail ? plainTextOf(tail).length : 0),
+  };
+}
+
+/** The lines of text in the blocks, with a break between each two. */
+function linesOf(blocks: readonly XmlElement[]): FormattedContent[] {
+  return blocks.flatMap(paragraphsWithin).flatMap((paragraph, index) => [
+    ...(index > 0 ? contentOfText("\n") : []),
+    ...contentOf(paragraph)
+      .filter(({ type }) => type === "text" || type === "tab" || type === "line-break")
+      .map((each) => ({ ...each, origin: { run: each.origin!.run, wrappers: [] } })),
+  ]);
+}
+
+function paragraphsWithin(block: XmlElement): XmlElement[] {
+  return block.name === "w:p" ? [block] : paragraphsOf(block);
+}
+
+/** An empty paragraph goes before pasted blocks, unless it parts two tables. */
+function remaining(state: PackageState, paragraph: XmlElement, key: number): XmlElement[] {
+  const blocks = blocksOf(containerOf(state, key));
+  const previous = blocks[blocks.findIndex((block) => block.key === key) - 1];
+  return piecesOf(paragraph).length > 0 || previous?.name === "w:tbl" ? [paragraph] : [];
+}
+
+/** The part of a paragraph before the pasted blocks, with the first of them. */
+function withStart(
+  before: XmlElement,
+  pasted: XmlElement,
+  isWhole: boolean,
+  editing: Editing,
+): XmlElement {
+  const added = asInsertion(pasted, editing);
+  const owner = isWhole && plainTextOf(before) === "" ? added : before;
+  return withContent(owner, [...contentWithin(before), ...contentWithin(added)]);
+}
+
+/** The part of a paragraph behind the pasted blocks, with the last of them. */
+function withEnd(
+  after: XmlElement,
+  pasted: XmlElement,
+  isWhole: boolean,
+  editing: Editing,
+): XmlElement {
+  const added = asInsertion(pasted, editing);
+  const joined = withContent(after, [...contentWithin(added), ...contentWithin(after)]);
+  return isWhole && plainTextOf(after) === "" ? withLookOf(pasted, joined, editing) : joined;
+}
+
+function contentWithin(paragraph: XmlElement): XmlElement[] {
+  return elementsOf(without(paragraph, "w:pPr"));
+}
+
+function withContent(paragraph: XmlElement, content: readonly XmlElement[]): XmlElement {
+  const properties = child(paragraph, "w:pPr");
+  return withChildren(paragraph, properties ? [properties, ...content] : content);
+}
+
+/** Gives a paragraph the properties of another one, except for the end of a section. */
+function withLookOf(model: XmlElement, paragraph: XmlElement, editing: Editing): XmlElement {
+  if (editing.author === null) {
+    const section = sectionOf(paragraph) ?? null;
+    return updateProperties(paragraph, "w:pPr", () =>
+      withProperty(child(model, "w:pPr") ?? element("w:pPr"), "w:sectPr", section),
+    );
+  }
+  const look = untrackedProperties(markPropertiesOf(model));
+  return formatMark(
+    withPropertiesOf(model, paragraph, editing),
+    (old) =>
+      isSameXml(untrackedProperties(old), look)
+        ? old
+        : restoredProperties(old, element("w:rPrChange", undefined, [look])),
+    editing,
+  );
+}
+
+/** Marks blocks as inserted, with all that is in them, when changes are tracked. */
+function asInsertion(block: XmlElement, editing: Editing): XmlElement {
+  if (editing.author === null) return block;
+  if (block.name !== "w:p") {
+    const content = mapChildren(block, (each) => asInsertion(each, editing));
+    return block.name === "w:tr" ? withRowMark(content, "w:ins", editing) : content;
+  }
+  const mark = revisionMark("w:ins", editing);
+  const leaves = piecesOf(block).map(
+    (leaf): Leaf =>
+      isMarker(leaf.element) ? leaf : { ...leaf, wrappers: [...leaf.wrappers, mark] },
+  );
+  return withInsertedMark(withLeaves(block, leaves, editing), editing);
+}

@@ -1,0 +1,118 @@
+// Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
+import { commentElementsOf } from "../model/comments.ts";
+import { textBoxesOf } from "../model/drawings.ts";
+import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import { type PackageState, partXml, withPartXml } from "../package/package.ts";
+import { elementsOf, mapChildren, type XmlElement } from "../xml/tree.ts";
+import type { Replacement } from "./rewrite.ts";
+import { isMarker } from "./text.ts";
+
+/** A piece of a document: blocks as they stand, or stood, in one of its parts. */
+export interface Excerpt {
+  readonly state: PackageState;
+  readonly part: string;
+  readonly blocks: readonly XmlElement[];
+}
+
+/** Where a range reaches to, counted in characters, paragraphs and cells, and how many markers it has. */
+interface Extent {
+  begin: number;
+  end: number;
+  count: number;
+}
+
+/** Names the range that a marker belongs to. A comment has the name of its range. */
+export function rangeMarkedBy({ name, attributes }: XmlElement): string {
+  return `${name.replace(/(Range)?(Start|End|Reference)$/, "")} ${attributes["w:id"]}`;
+}
+
+/**
+ * The ranges of an excerpt that follow its text to a new place, because the text was cut and has left
+ * nothing between their ends. Those of text that was only copied stay, or "see clause 5.2" would lead to
+ * the wrong clause.
+ */
+export function movedRanges(
+  { state, part, blocks }: Excerpt,
+  current: PackageState,
+): ReadonlySet<string> {
+  const own = extentsIn(blocks);
+  if (own.size === 0) return new Set();
+  const [before, now] = [state, current].map((each) =>
+    extentsIn(elementsOf(partXml(each, part))),
+  ) as [Map<string, Extent>, Map<string, Extent>];
+  const comments = new Set(commentElementsOf(current).map(rangeMarkedBy));
+  let isKept: boolean | undefined;
+  const moved = [...own].filter(([range, { begin, end, count }]) => {
+    const rest = now.get(range);
+    if (before.get(range)?.count !== count || (rest && rest.end > rest.begin)) return false;
+    if (range.startsWith("w:comment ") && !comments.has(range)) return false;
+    if (!rest || end > begin) return true;
+    isKept ??= isStillIn(blocks, elementsOf(partXml(current, part)));
+    return !isKept;
+  });
+  return new Set(moved.map(([range]) => range));
+}
+
+/** The document without the markers of these ranges in one of its parts. */
+export function withoutRanges(
+  state: PackageState,
+  part: string,
+  ranges: ReadonlySet<string>,
+): PackageState {
+  const root = partXml(state, part);
+  if (!root || ranges.size === 0) return state;
+  const visit = (each: XmlElement): Replacement => {
+    if (isMarker(each)) return ranges.has(rangeMarkedBy(each)) ? [] : each;
+    const rest = mapChildren(each, visit);
+    return rest !== each && isEmptiedRun(rest) ? [] : rest;
+  };
+  return withPartXml(state, part, visit(root) as XmlElement);
+}
+
+/** Whether a run holds nothing but its properties. */
+export function isEmptiedRun(run: XmlElement): boolean {
+  return run.name === "w:r" && elementsOf(run).every(({ name }) => name === "w:rPr");
+}
+
+function extentsIn(blocks: readonly XmlElement[]): Map<string, Extent> {
+  const extents = new Map<string, Extent>();
+  let at = 0;
+  const note = (marker: XmlElement, place: number) => {
+    const range = rangeMarkedBy(marker);
+    const { begin, count } = extents.get(range) ?? { begin: place, count: 0 };
+    extents.set(range, { begin, end: place, count: count + 1 });
+  };
+  const visit = (each: XmlElement) => {
+    if (isMarker(each)) note(each, at);
+    else if (each.name !== "w:p") {
+      if (each.name === "w:tc") at++;
+      elementsOf(each).forEach(visit);
+    } else {
+      for (const { element, type, begin } of piecesOf(each)) {
+        if (isMarker(element)) note(element, at + begin);
+        if (type === "shape") textBoxesOf(element).flatMap(elementsOf).forEach(visit);
+      }
+      at += plainTextOf(each).length;
+    }
+  };
+  blocks.forEach(visit);
+  return extents;
+}
+
+/** Whether the text of the blocks is, or is again, where it was. */
+function isStillIn(blocks: readonly XmlElement[], current: readonly XmlElement[]): boolean {
+  const texts = [...textsByKey(blocks)].filter(([, text]) => text !== "");
+  const now = textsByKey(current);
+  return texts.length === 0 || texts.some(([key, text]) => now.get(key)?.includes(text));
+}
+
+function textsByKey(
+  parents: readonly XmlElement[],
+  found = new Map<number, string>(),
+): Map<number, string> {
+  for (const each of parents) {
+    if (each.name === "w:p") found.set(each.key, plainTextOf(each));
+    else textsByKey(elementsOf(each), found);
+  }
+  return found;
+}
