@@ -20,15 +20,33 @@ export function figuresAt(height: FigureHeight, text: string): string {
   return text.replace(/[\d+−-]/g, (sign) => CHARACTERS[height][ON_THE_LINE.indexOf(sign)]!);
 }
 
-/** The same figures on the line. */
-function onTheLine(figures: string): string {
-  return figures.replace(/./g, (character) => {
+/** The text with all figures on the line: "10⁶" is "106". Every character keeps its place. */
+export function figuresOnTheLine(text: string): string {
+  return text.replace(HIGH_OR_LOW, (character) => {
     const height = CHARACTERS.superscript.includes(character) ? "superscript" : "subscript";
     return ON_THE_LINE[CHARACTERS[height].indexOf(character)]!;
   });
 }
 
 const { superscript: RAISED, subscript: LOWERED } = CHARACTERS;
+const PIECES = new RegExp(`[${RAISED}]+|[${LOWERED}]+|[^${RAISED}${LOWERED}]+`, "g");
+
+const BEHIND_LETTER = new RegExp(`(?<=\\p{L})[${RAISED}${LOWERED}]+`, "gu");
+
+/** The text as one types it: "m²" is "m2". Behind a digit, a raised figure on the line would make another number. */
+export function asTypedFigures(text: string): string {
+  return text.replace(BEHIND_LETTER, figuresOnTheLine);
+}
+
+/** Cuts a text into figures that stand above or below the line, as plain ones, and what stands on it. */
+export function piecesByHeight(text: string): { text: string; height: FigureHeight | null }[] {
+  return (text.match(PIECES) ?? []).map((piece) => {
+    if (RAISED.includes(piece[0]!)) return { text: figuresOnTheLine(piece), height: "superscript" };
+    if (LOWERED.includes(piece[0]!)) return { text: figuresOnTheLine(piece), height: "subscript" };
+    return { text: piece, height: null };
+  });
+}
+
 /** A power of two or ten. Behind other numbers, a raised figure is mostly that of a note. */
 const POWER = new RegExp(`(?<![\\d.,])(10|2)([${RAISED}]+)`, "g");
 const LOW = new RegExp(`[${LOWERED}]`, "g");
@@ -42,7 +60,7 @@ const NOTE_NUMBER = new RegExp(
 
 /** The number that a power such as "10⁶" is; nothing for one that can only be a number with a note. */
 function valueOfPower(base: string, exponent: string): string | undefined {
-  const power = Number(onTheLine(exponent));
+  const power = Number(figuresOnTheLine(exponent));
   if (!(power > 1 || power < 0) || Math.abs(power) > 15) return undefined;
   return (Number(base) ** power).toFixed(Math.max(0, -power));
 }
@@ -79,11 +97,11 @@ export function withoutNoteNumbers(text: string): string {
   return text
     .replace(POWER, (power, base: string, exponent: string) => {
       const value = valueOfPower(base, exponent);
-      const figure = onTheLine(exponent);
+      const figure = figuresOnTheLine(exponent);
       const isSure = Number(figure) < 0 || Number(figure) >= SURE_EXPONENT;
       return value && !isSure ? `${base} ${figure}` : (value ?? power);
     })
     .replace(NOTE_NUMBER, "")
-    .replace(BEHIND_FIGURE, (figure) => ` ${onTheLine(figure)}`)
-    .replace(LOW, onTheLine);
+    .replace(BEHIND_FIGURE, (figure) => ` ${figuresOnTheLine(figure)}`)
+    .replace(LOW, figuresOnTheLine);
 }

@@ -10,6 +10,7 @@ import {
   run,
   table,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
+import { piecesByHeight } from "@kyr/node-kit/raised-figures.ts";
 import { describe, expect, test } from "vitest";
 import type { AuthoringDocument } from "./document.ts";
 import { idOf, opened, ROUTES, textsOf } from "./testing/opened.ts";
@@ -53,6 +54,25 @@ describe.each(ROUTES)("%s", (route) => {
     expect(new Set((await document.revisions()).map(({ author }) => author))).toEqual(
       new Set(["AI - Ada"]),
     );
+  });
+
+  test.each([
+    ["10⁶ units¹", "10⁶ pieces¹", "10⁶ {--units¹--}{++pieces¹++}", "106 pieces1"],
+    ["10⁶ units", "10⁷ units", "{--10⁶--}{++10⁷++} units", "107 units"],
+    ["10⁶ units", "106 units", "{--10⁶--}{++106++} units", "106 units"],
+    ["EUR 900¹", "EUR 900¹ due", "EUR 900¹{++ due++}", "EUR 9001 due"],
+    ["H₂O", "H₂O for 5 m²", "H₂O{++ for 5 m²++}", "H2O for 5 m²"],
+  ])("%j becomes %j, and figures that are formatted as raised stay so", async (...texts) => {
+    const [old, text, proposed, plain] = texts;
+    const runs = piecesByHeight(old).map(({ text, height }) =>
+      height ? run(text, `<w:vertAlign w:val="${height}"/>`) : text,
+    );
+    const document = await opened(paragraph(runs), {}, route);
+    await document.editBlock((await document.elementsNow())[0]!.id, text, PROPOSED);
+    expect(await markdownOf(document)).toEqual([proposed]);
+    await document.acceptRevisions({ author: "Ada" });
+    expect(await markdownOf(document)).toEqual([text]);
+    expect(await textsOf(document)).toEqual([plain]);
   });
 
   test("inserted items join or start lists, and a lone number stays text", async () => {

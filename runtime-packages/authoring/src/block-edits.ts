@@ -83,7 +83,7 @@ export async function editBlock(
   markdown: string,
   options: EditBlockOptions,
 ): Promise<BlockEditResult> {
-  const { kind, path, text } = resolveId(await document.elementsNow(), id);
+  const { kind, path, text, raised } = resolveId(await document.elementsNow(), id);
   if (kind === "table") {
     throw new Error(`${id} is a whole table — edit one of its cells by the cell's own id`);
   }
@@ -96,7 +96,7 @@ export async function editBlock(
   assertNoPageField(id, text, expected);
   const line = parseEditLine(withOwnAsterisks(markdown, expected));
   const fill = expected === "" ? line.runs : null;
-  const hunks = fill ? [] : wordHunks(expected, withEdgesOf(expected, line.runs));
+  const hunks = fill ? [] : wordHunks(expected, withEdgesOf(expected, line.runs), raised);
   const style = options.style ?? line.style;
   const op = { op: "edit", target: { path, expected }, hunks, fill, style } as const;
   const count = hunks.length > 0 || fill || style ? await document.runBlockOp(op, options) : 0;

@@ -95,8 +95,12 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     );
   }
 
-  function emphasisOf({ bold, italic }: InlineRun): RunFormatting {
-    return { ...(bold && { bold }), ...(italic && { italic }) };
+  function emphasisOf({ bold, italic, height }: InlineRun): RunFormatting {
+    return {
+      ...(bold && { bold }),
+      ...(italic && { italic }),
+      ...(height !== undefined && { verticalAlign: height }),
+    };
   }
 
   function textOf(runs: InlineRun[]): string {
@@ -267,7 +271,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
   function applyHunk(view: TextView, { prefix, old, segments, anchor }: WordHunk, place: string) {
     const offset = prefix.length - (anchor?.placement === "after" ? 1 : 0);
     const source = view.inlines().find(({ range }) => range.end > offset)?.inline;
-    const inherited = source?.type === "text" ? source.formatting() : {};
+    const look = source?.type === "text" ? source.formatting() : {};
+    // A word that is put behind the number of a note doesn't stand as high.
+    const inherited = anchor ? { ...look, verticalAlign: null } : look;
     const { head, word } = anchor ?? { head: prefix, word: old };
     if (!view.getPlainText().startsWith(head + word)) {
       throw new Error(`${place}: "${word}" is not where it was read`);

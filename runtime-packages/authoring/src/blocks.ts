@@ -19,6 +19,8 @@ export interface BlockTarget {
   id: string;
   path: BlockPath;
   text: string;
+  /** The text with raised and lowered figures, as it was read. */
+  raised: string;
 }
 
 /** A block's id and text, as they are reported after an edit. */
@@ -55,10 +57,12 @@ export function resolveId(elements: readonly AddressedElement[], id: string): Bl
   }
   if (cell) {
     const [index, row, column] = BODY_CELL.exec(cell.pointer)!.slice(1).map(Number);
-    return { kind: "cell", id: cell.id, path: { index: index!, row: row!, cell: column! }, text };
+    const path = { index: index!, row: row!, cell: column! };
+    return { kind: "cell", id: cell.id, path, text, raised: asRead(cell) };
   }
   const path = { index: bodyIndex(element.pointer)!, row: null, cell: null };
-  return { kind: element.kind, id: element.id, path, text };
+  const raised = element.kind === "paragraph" ? asRead(element) : text;
+  return { kind: element.kind, id: element.id, path, text, raised };
 }
 
 function onlyHit(elements: readonly AddressedElement[], id: string): Hit {
@@ -111,12 +115,17 @@ export function summaryAt(
   if (row === null) return { id: element.id, markdown: describe(element) };
   const pointer = `${element.pointer}/rows/${row}/cells/${cell}`;
   const found = cellsOf(element).find((each) => each.pointer === pointer);
-  return found && { id: found.id, markdown: found.text };
+  return found && { id: found.id, markdown: asRead(found) };
 }
 
 function describe(element: AddressedElement): string {
-  if (element.kind === "paragraph") return element.text;
-  return `table: ${element.cells.map(({ text }) => text).join(" | ")}`;
+  if (element.kind === "paragraph") return asRead(element);
+  return `table: ${element.cells.map(asRead).join(" | ")}`;
+}
+
+/** A block's text with its raised and lowered figures. */
+export function asRead({ raised, text }: AddressedText): string {
+  return raised ?? text;
 }
 
 /** Whether a block's text shows a tracked insertion or deletion. */

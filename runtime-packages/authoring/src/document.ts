@@ -15,7 +15,7 @@ import {
   removeBlocks,
 } from "./block-edits.ts";
 import { type BlockOp, blockCallback } from "./block-ops.ts";
-import type { BlockPath } from "./blocks.ts";
+import { asRead, type BlockPath } from "./blocks.ts";
 import {
   assertJson,
   callbackSource,
@@ -166,6 +166,14 @@ export class AuthoringDocument {
       });
       return texts.join("\n");
     });
+  }
+
+  /** The text of the body and the notes with its raised and lowered figures. */
+  async textAsRead(): Promise<string> {
+    const texts = (await this.elementsNow()).flatMap((element) =>
+      element.kind === "table" ? element.cells : element,
+    );
+    return texts.map(asRead).join("\n");
   }
 
   /** The blocks of the body with their ids. A paragraph in a cell has the cell's id, an empty one none. */

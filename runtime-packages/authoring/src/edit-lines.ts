@@ -1,12 +1,15 @@
 // The subset of Markdown in which the agent writes new text: one block a line, with bold and
 // italic.
 import { type Language, opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 
 /** A piece of text with one emphasis. */
 export interface InlineRun {
   text: string;
   bold: boolean;
   italic: boolean;
+  /** Where it stands. Null is on the line, whatever it is put beside; left out, it stands like that. */
+  height?: FigureHeight | null;
 }
 
 /** A block to write. `marker` is a numbered item's number as written, with the white space after it. */

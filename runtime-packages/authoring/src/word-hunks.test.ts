@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseInline } from "./edit-lines.ts";
-import { wordHunks } from "./word-hunks.ts";
+import { replacementsIn, wordHunks } from "./word-hunks.ts";
 
 const plain = (text: string) => [{ text, bold: false, italic: false }];
 
@@ -23,6 +23,16 @@ test.each([
   ["the cat", "the **cat**", []],
 ])("from %j to %j", (before, after, hunks) => {
   expect(wordHunks(before, parseInline(after))).toMatchObject(hunks);
+});
+
+test("a raised figure is told from one on the line, unless it stands behind a letter", () => {
+  const [before, raised] = ["H2O: 106 or 5", "H₂O: 10⁶ or 5"];
+  expect(wordHunks(before, plain("H2O: 10⁶ or 5"), raised)).toEqual([]);
+  expect(wordHunks(before, plain("H2O: 106 or 5"), raised)).toMatchObject([{ old: "106" }]);
+  expect(replacementsIn(before, "10⁶ or", "10⁶ and", raised)).toEqual(
+    new Map([["106 or", "106 and"]]),
+  );
+  expect(() => replacementsIn("106 or 106", "10⁶", "5", "10⁶ or 106")).toThrow("stands there too");
 });
 
 test.each([

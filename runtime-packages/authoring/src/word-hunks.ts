@@ -1,4 +1,5 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { asTypedFigures, figuresOnTheLine, piecesByHeight } from "@kyr/node-kit/raised-figures.ts";
 import { asTyped, placesOf, typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import type { InlineRun } from "./edit-lines.ts";
 
@@ -26,14 +27,19 @@ const WORD_WEIGHT = 4096;
 
 /**
  * The changes that turn a text into a new one, so that an edit rewrites only the words that differ. Those
- * that differ in nothing but the kind of quotation marks or spaces stay as they are.
+ * that differ in nothing but the kind of quotation marks or spaces stay as they are. `raised` is the old text
+ * as it was read, with raised figures; those that are new in its place are formatted so.
  */
-export function wordHunks(before: string, after: readonly InlineRun[]): WordHunk[] {
+export function wordHunks(
+  before: string,
+  after: readonly InlineRun[],
+  raised = before,
+): WordHunk[] {
   const newText = after.map(({ text }) => text).join("");
   const a = tokens(before);
   const b = tokens(newText);
   const [oldStarts, newStarts] = [startsOf(a), startsOf(b)];
-  return differingSpans(a.map(comparable), b.map(comparable)).map(
+  return differingSpans(tokens(raised).map(comparable), b.map(comparable)).map(
     ({ oldStart, oldEnd, newStart, newEnd }) => {
       const prefix = before.slice(0, oldStarts[oldStart]);
       const begin = newStarts[newStart]!;
@@ -43,7 +49,9 @@ export function wordHunks(before: string, after: readonly InlineRun[]): WordHunk
         old = old.slice(0, -1);
         end--;
       }
-      const segments = runsWithin(after, begin, end);
+      const isRaised = raised.slice(prefix.length, prefix.length + old.length) !== old;
+      const written = runsWithin(after, begin, end);
+      const segments = isRaised ? written.flatMap(withHeights) : written;
       if (old !== "") return { prefix, old, segments, anchor: null };
       const next = a[oldStart];
       const last = a.at(-1) ?? "";
@@ -56,30 +64,50 @@ export function wordHunks(before: string, after: readonly InlineRun[]): WordHunk
   );
 }
 
+/** The run, cut where its figures stand at another height. */
+function withHeights(run: InlineRun): InlineRun[] {
+  return piecesByHeight(run.text).map((piece) => ({ ...run, ...piece }));
+}
+
 /** By this a word is recognised, however it was typed. A dash may be a minus, and is compared as it is. */
 function comparable(token: string): string {
-  return asTyped(token, { keepsLongDashes: true });
+  return asTypedFigures(asTyped(token, { keepsLongDashes: true }));
 }
 
 /**
  * The changes that replace `find` in a text: each way in which it is written there, and what that becomes.
  * The words that `find` and its replacement share stay as they are. Where the replacement only has other
- * quotation marks, spaces or dashes, `find` has to stand there exactly.
+ * quotation marks, spaces or dashes, `find` has to stand there exactly. `raised` is the text as it was read,
+ * with raised figures that are formatted as such.
  */
 export function replacementsIn(
   text: string,
   find: string,
   replacement: string,
+  raised = text,
 ): Map<string, string> {
   const isExact = asTyped(find) === asTyped(replacement);
   if (isExact) return new Map(text.includes(find) ? [[find, replacement]] : []);
-  const matches = new Set(placesOf(find, text).map(({ start, end }) => text.slice(start, end)));
+  const matches = matchesOf(find, text);
+  if (matches.size === 0 && matchesOf(find, raised).size > 0) {
+    const plain = figuresOnTheLine(find);
+    if (placesOf(plain, text).toArray().length > placesOf(find, raised).toArray().length) {
+      throw new Error(
+        `"${plain}" stands there too, without raised figures, so nothing was changed. Give more of the text around "${find}".`,
+      );
+    }
+    for (const match of matchesOf(plain, text)) matches.add(match);
+  }
   return new Map(
     Array.from(matches, (match) => [
       match,
       typesetLike(text, replacementIn(match, find, replacement)),
     ]),
   );
+}
+
+function matchesOf(words: string, text: string): Set<string> {
+  return new Set(placesOf(words, text).map(({ start, end }) => text.slice(start, end)));
 }
 
 function replacementIn(match: string, find: string, replacement: string): string {

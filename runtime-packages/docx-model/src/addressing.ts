@@ -1,6 +1,6 @@
 // Gives every visible block the id by which the agent reads, edits and cites it.
 import { hash } from "node:crypto";
-import { imagePlaceholder, inlineBlocks, PLAIN, renderSegments, threadsById } from "./inline.ts";
+import { imagePlaceholder, inlineBlocks, PLAIN, RAISED, threadsById } from "./inline.ts";
 import type { Block, DocxReadModel, ParagraphBlock, Story, TableBlock } from "./model.ts";
 
 /** A paragraph or cell with its id and its plain rendering, change markup included. */
@@ -8,6 +8,8 @@ export interface AddressedText {
   id: string;
   pointer: string;
   text: string;
+  /** The same with raised and lowered figures, if it has any. Each character is in its place. */
+  raised?: string;
 }
 
 /** A top-level block with its id. A table lists its cells row by row. */
@@ -39,6 +41,12 @@ export function textOfElement(element: AddressedElement): string {
 
 function joinedCells(cells: readonly AddressedText[]): string {
   return cells.map(({ text }) => text).join("\t");
+}
+
+function textsOf(blocks: readonly Block[]) {
+  const text = inlineBlocks(blocks, PLAIN, "\n");
+  const raised = inlineBlocks(blocks, RAISED, "\n");
+  return { text, raised: raised !== text && { raised } };
 }
 
 function elementId(text: string, occurrence: number): string {
@@ -76,9 +84,10 @@ class Addresser {
 
   #paragraph(paragraph: ParagraphBlock): void {
     const { pointer, story, segments } = paragraph;
-    const text = renderSegments(segments, PLAIN);
+    const { text, raised } = textsOf([paragraph]);
     if (text.trim() === "" && !this.#isTrackedOrCommented(paragraph)) return;
-    this.elements.push({ kind: "paragraph", id: this.mint(pointer, text), pointer, story, text });
+    const id = this.mint(pointer, text);
+    this.elements.push({ kind: "paragraph", id, pointer, story, text, ...raised });
     for (const segment of segments) {
       if (segment.kind !== "image") continue;
       const placeholder = imagePlaceholder(segment.index, segment.width, segment.height);
@@ -100,8 +109,8 @@ class Addresser {
     const cells = rows
       .flatMap((row) => row.cells)
       .map((cell) => {
-        const text = inlineBlocks(cell.blocks, PLAIN, "\n");
-        return { id: this.mint(cell.pointer, text), pointer: cell.pointer, text };
+        const { text, raised } = textsOf(cell.blocks);
+        return { id: this.mint(cell.pointer, text), pointer: cell.pointer, text, ...raised };
       });
     const id = this.mint(pointer, joinedCells(cells));
     this.elements.push({ kind: "table", id, pointer, story, cells });

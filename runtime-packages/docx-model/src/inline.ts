@@ -11,10 +11,11 @@ import {
 } from "./model.ts";
 
 /**
- * All styles mark tracked changes. "shown" also tells raised and lowered figures and what is struck out,
- * without which a text reads wrongly, and "markdown" all emphasis and the comments.
+ * All styles mark tracked changes, and each shows more than the one before it: "raised" has raised and
+ * lowered figures, each character still in its place, "shown" what is struck out, and "markdown" all
+ * emphasis and the comments.
  */
-export type RenderStyle = "plain" | "shown" | "markdown";
+export type RenderStyle = "plain" | "raised" | "shown" | "markdown";
 
 /** How to write segments. `comments` comes from `threadsById`. */
 export interface RenderOptions {
@@ -24,6 +25,9 @@ export interface RenderOptions {
 
 /** The rendering that block ids are computed from. */
 export const PLAIN: RenderOptions = { style: "plain", comments: new Map() };
+
+/** The rendering that edits are compared with. */
+export const RAISED: RenderOptions = { style: "raised", comments: new Map() };
 
 /** The rendering that is searched and judged. */
 export const SHOWN: RenderOptions = { style: "shown", comments: new Map() };
@@ -59,19 +63,19 @@ export function renderSegments(segments: readonly InlineSegment[], options: Rend
   return output;
 }
 
+const NO_EMPHASIS = { bold: false, italic: false, underline: false, strikeout: false };
+
 /** The segment with the text and emphasis that a style shows, so that pieces that look alike can be joined. */
 function inStyle(segment: InlineSegment, style: RenderStyle): InlineSegment {
   if (style === "plain" || segment.kind !== "text") return segment;
-  const { height, ...others } = segment;
-  const { strikeout } = segment.emphasis;
+  const { height, emphasis, ...others } = segment;
+  const strikeout = style === "shown" && emphasis.strikeout;
   return {
     ...others,
     text: height ? figuresAt(height, segment.text) : segment.text,
-    emphasis: style === "shown" ? { ...NO_EMPHASIS, strikeout } : segment.emphasis,
+    emphasis: style === "markdown" ? emphasis : { ...NO_EMPHASIS, strikeout },
   };
 }
-
-const NO_EMPHASIS = { bold: false, italic: false, underline: false, strikeout: false };
 
 /** The text of blocks joined by a separator. Empty blocks are left out; a table takes one line. */
 export function inlineBlocks(

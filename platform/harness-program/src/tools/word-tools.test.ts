@@ -146,6 +146,16 @@ test("raised figures and struck-out words are read and found as a person sees th
   expect(await use("grep", { pattern: "106|9001" })).toMatch(/^No passages/);
 });
 
+test("text with raised figures is replaced as it was read, and keeps their formatting", async () => {
+  const { use } = toolsOn(FIGURES);
+  const untracked = true;
+  await use("replace-text", { find: "10⁶ units", replacement: "10⁶ pieces", untracked });
+  await use("replace-text", { find: "EUR 900¹ and", replacement: "EUR 950¹ and", untracked });
+  const read = await use("read");
+  expect(read).toContain("The plant makes 10⁶ pieces.");
+  expect(read).toContain("The fee is EUR 950¹ and");
+});
+
 test("a change whose editor closes before it is made goes to the file", async () => {
   const record = { sessionId: "viewer:1:/a.docx", kind: "inkwright" };
   const liveDocument = vi.fn().mockResolvedValue(null).mockResolvedValueOnce(record);

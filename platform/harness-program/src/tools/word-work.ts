@@ -6,6 +6,7 @@ import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
 import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import {
@@ -80,7 +81,9 @@ export const WORD_WORK = {
     }: ChangeArguments & { find: string; replacement: string; all?: boolean },
   ) {
     refuseClauseMarkers(replacement);
-    const replacements = replacementsIn(await document.allText(), find, replacement);
+    const isRaised = figuresOnTheLine(find) !== find;
+    const raised = isRaised ? await document.textAsRead() : undefined;
+    const replacements = replacementsIn(await document.allText(), find, replacement, raised);
     const trial = await document.read((draft) => replaceEachCallback(draft, [...replacements]));
     if (trial.count === 0) {
       throw new Error(
