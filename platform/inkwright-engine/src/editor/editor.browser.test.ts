@@ -405,8 +405,8 @@ test("a closed comment is still there after its passage has moved, and in a newe
   await choose("Insert", "Add Comment");
   await press("Why?");
   await choose("Bold");
-  select([0, 0]);
-  await press("number ");
+  select([0, 3]);
+  await press(" number");
   select([0, 11], [0, 14]);
   await choose("Insert", "Add Comment");
   await expect.element(field).toHaveValue("Why?");

@@ -7,6 +7,7 @@ import {
   piecesOf,
 } from "../model/pieces.ts";
 import { updateProperties } from "../model/properties.ts";
+import { originsOf, originsWithin, withOrigins } from "../xml/origins.ts";
 import { withoutForbidden } from "../xml/serialize.ts";
 import {
   child,
@@ -58,11 +59,13 @@ export function leavesCutAt(paragraph: XmlElement, ...offsets: number[]): Leaf[]
     if (cuts.length === 0) leaves.push(piece);
     else {
       const run = piece.run ?? element("w:r");
+      const origins = originsOf(piece.element, piece.text);
       const edges = [...new Set([piece.begin, ...cuts, piece.end])];
       for (let index = 1; index < edges.length; index++) {
-        const text = piece.text.slice(edges[index - 1]! - piece.begin, edges[index]! - piece.begin);
+        const [begin, end] = [edges[index - 1]! - piece.begin, edges[index]! - piece.begin];
+        const text = piece.text.slice(begin, end);
         leaves.push({
-          element: textElement(text),
+          element: withOrigins(textElement(text), originsWithin(origins, begin, end)),
           run,
           wrappers: piece.wrappers,
           type: "text",
@@ -127,7 +130,9 @@ export function paragraphBuilder(
 /** A text or field-code element under the name that it needs inside or outside a tracked deletion. */
 export function namedForDeletion(content: XmlElement, isDeleted: boolean): XmlElement {
   const name = (isDeleted ? DELETED_NAMES : LIVE_NAMES).get(content.name);
-  return name ? element(name, content.attributes, content.children) : content;
+  if (!name) return content;
+  const renamed = element(name, content.attributes, content.children);
+  return withOrigins(renamed, originsOf(content, textOf(content)));
 }
 
 /** A copy of a revision mark that is a revision of its own. */
@@ -169,9 +174,11 @@ function runContent(leaves: readonly Leaf[]): XmlElement[] {
   const content: XmlElement[] = [];
   for (const { element: next } of leaves) {
     const last = content.at(-1);
-    if (last && isText(last) && isText(next))
-      content[content.length - 1] = textElement(textOf(last) + textOf(next));
-    else content.push(next);
+    if (last && isText(last) && isText(next)) {
+      const texts = [textOf(last), textOf(next)] as const;
+      const origins = [...originsOf(last, texts[0]), ...originsOf(next, texts[1])];
+      content[content.length - 1] = withOrigins(textElement(texts.join("")), origins);
+    } else content.push(next);
   }
   const isDeleted = leaves[0]!.wrappers.some(({ name }) => name === "w:del");
   return content.map((each) => namedForDeletion(each, isDeleted));

@@ -1,4 +1,5 @@
 import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { originsOf, originsWithin, withOrigins } from "./origins.ts";
 import { elementsOf, isSameAttributes, textOf, type XmlElement } from "./tree.ts";
 
 /**
@@ -16,7 +17,40 @@ export function asNewerVersion(earlier: XmlElement, newer: XmlElement): XmlEleme
     children.length === earlier.children.length &&
     children.every((node, index) => node === earlier.children[index]) &&
     isSameAttributes(attributes, earlier.attributes);
-  return isSame ? earlier : { name, attributes, children, key: earlier.key };
+  if (isSame) return earlier;
+  return children.some((node) => typeof node === "string")
+    ? withKnownWords(earlier, newer)
+    : { name, attributes, children, key: earlier.key };
+}
+
+/** Notes that the words with which both texts begin and end are the same, so that a selection stays with them. */
+function withKnownWords(earlier: XmlElement, newer: XmlElement): XmlElement {
+  const [old, text] = [textOf(earlier), textOf(newer)];
+  const [before, after] = [wordsOf(old), wordsOf(text)];
+  const { start, end } = commonEnds(before, after);
+  const [begin, rest] = [before.slice(0, start), before.slice(before.length - end)].map(
+    (words) => words.join("").length,
+  ) as [number, number];
+  const origins = originsOf(earlier, old);
+  return withOrigins(newer, [
+    ...originsWithin(origins, 0, begin),
+    { key: newer.key, begin, length: text.length - rest - begin },
+    ...originsWithin(origins, old.length - rest, old.length),
+  ]);
+}
+
+function wordsOf(text: string): string[] {
+  return text.match(/[\p{L}\p{M}\p{N}]+|./gsu) ?? [];
+}
+
+/** How many pieces are the same at the start and at the end of two lists. */
+function commonEnds(before: readonly string[], after: readonly string[]) {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  return { start, end };
 }
 
 /**
@@ -27,12 +61,7 @@ function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) 
   const [before, after] = [old, now].map((list) =>
     list.map((each) => `${each.name} ${textOf(each)}`),
   ) as [string[], string[]];
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start++;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-
+  const { start, end } = commonEnds(before, after);
   const counterparts = new Map<XmlElement, XmlElement>();
   let [oldAt, newAt] = [0, 0];
   const rest = [old.length - end, now.length - end] as const;

@@ -29,12 +29,12 @@ import {
   type XmlElement,
 } from "../../xml/tree.ts";
 import { leaveList } from "./formatting.ts";
+import { mapSelection } from "./places.ts";
 import {
   type Command,
   caretAt,
   isCaret,
   isHidden,
-  mapSelection,
   type Snapshot,
   selectedStretches,
   withWholeChoices,

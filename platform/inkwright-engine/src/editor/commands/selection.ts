@@ -39,9 +39,6 @@ interface StoryPlace {
   readonly offset: number;
 }
 
-/** How much of the text before a place is looked for, when its paragraph changed on both sides of it. */
-const CONTEXT_LENGTHS = [24, 12, 6, 3];
-
 /** An empty selection. */
 export function caretAt(key: number, offset: number): Selection {
   const point = { key, offset };
@@ -178,69 +175,4 @@ export function selectedPieces(snapshot: Snapshot): Piece[][] {
 export function selectedText(snapshot: Snapshot): string {
   const lines = selectedPieces(snapshot).map((pieces) => pieces.map(({ text }) => text).join(""));
   return lines.join("\n").replaceAll(OBJECT_CHARACTER, "");
-}
-
-/** Where a place is after a change that the editor did not make; nothing when its paragraph is gone. */
-export function mapPoint(
-  before: PackageState,
-  after: PackageState,
-  { key, offset }: Point,
-): Point | undefined {
-  const [old, current] = [locate(before, key)?.element, locate(after, key)?.element];
-  return (
-    old && current && { key, offset: mapOffset(plainTextOf(old), plainTextOf(current), offset) }
-  );
-}
-
-/** As `mapPoint`, for a selection. An end whose paragraph is gone moves to the nearest one that is left. */
-export function mapSelection(
-  before: PackageState,
-  after: PackageState,
-  { anchor, head }: Selection,
-): Selection {
-  function map(point: Point): Point {
-    const mapped = mapPoint(before, after, point);
-    if (mapped || !locate(before, point.key)) return mapped ?? startOfDocument(after).head;
-    const story = storyAround(before, point.key);
-    const index = story.findIndex(({ key }) => key === point.key);
-    const remaining = new Map(
-      paragraphsOfStory(bodyOf(after)).map((paragraph) => [paragraph.key, paragraph]),
-    );
-    const previous = story.slice(0, index).findLast(({ key }) => remaining.has(key));
-    return previous
-      ? { key: previous.key, offset: plainTextOf(remaining.get(previous.key)!).length }
-      : startOfDocument(after).head;
-  }
-  return { anchor: map(anchor), head: map(head) };
-}
-
-/** Another selection after a command at the selection of `before`. What followed that still follows it. */
-export function selectionAfter(before: Snapshot, after: Snapshot, other: Selection): Selection {
-  const last = selectedStretches(before).at(-1)!;
-  const { key } = after.selection.head;
-  const growth =
-    plainTextOf(mustLocate(after.state, key).element).length - plainTextOf(last.paragraph).length;
-  const mapped = mapSelection(before.state, after.state, other);
-  const move = (point: Point, otherwise: Point) =>
-    point.key === last.paragraph.key && point.offset >= last.end
-      ? { key, offset: point.offset + growth }
-      : otherwise;
-  return {
-    anchor: move(other.anchor, mapped.anchor),
-    head: move(other.head, mapped.head),
-  };
-}
-
-function mapOffset(old: string, text: string, offset: number): number {
-  if (text.startsWith(old.slice(0, offset))) return offset;
-  if (text.endsWith(old.slice(offset))) return text.length - (old.length - offset);
-  for (const size of CONTEXT_LENGTHS.filter((each) => each <= offset)) {
-    const context = old.slice(offset - size, offset);
-    const ends = [text.lastIndexOf(context, offset - size), text.indexOf(context, offset - size)]
-      .filter((at) => at >= 0)
-      .map((at) => at + size);
-    if (ends.length > 0)
-      return ends.sort((a, b) => Math.abs(a - offset) - Math.abs(b - offset))[0]!;
-  }
-  return Math.min(offset, text.length);
 }

@@ -14,16 +14,15 @@ import {
 } from "../../package/package.ts";
 import { asStored, withRoomToType } from "./closing-paragraph.ts";
 import { formatText } from "./formatting.ts";
+import { mapPassage, mapSelection, selectionAfter } from "./places.ts";
 import {
   type Command,
   caretAt,
   firstDifference,
   isCaret,
-  mapSelection,
   type Selection,
   type Snapshot,
   selectedStretches,
-  selectionAfter,
   startOfDocument,
 } from "./selection.ts";
 import { breakParagraph, typeText } from "./typing.ts";
@@ -46,8 +45,8 @@ export interface SessionChange {
 
 /** A step to undo or redo. */
 interface Step extends Snapshot {
-  /** Whether the change was not the person's own. */
-  readonly isForeign: boolean;
+  /** Whether the change was not made at the selection. */
+  readonly isElsewhere: boolean;
   /** Which version of the file the state comes from. */
   readonly version: number;
 }
@@ -142,7 +141,7 @@ export class Session {
   /** Returns a function that tells where the present selection is by then. */
   holdSelection(): () => Selection {
     const { state, selection } = this.#snapshot;
-    return () => mapSelection(state, this.#snapshot.state, selection);
+    return () => mapPassage(state, this.#snapshot.state, selection);
   }
 
   /**
@@ -258,40 +257,42 @@ export class Session {
     if (!this.canTravel(direction)) return;
     const [from, to] =
       direction === "undo" ? [this.#done, this.#undone] : [this.#undone, this.#done];
-    const { isForeign, version, ...step } = from.pop()!;
-    to.push(this.#stepFromHere(isForeign, version !== this.#version));
+    const { isElsewhere, version, state, selection } = from.pop()!;
+    const here = this.#snapshot;
+    to.push(this.#stepFromHere(isElsewhere, version !== this.#version));
     this.#version = version;
     this.#burst = undefined;
-    this.#commit(step, true, isForeign);
+    const place = isElsewhere ? mapSelection(here.state, state, here.selection) : selection;
+    this.#commit({ state, selection: place }, true, isElsewhere);
   }
 
-  #stepFromHere(isForeign: boolean, isReplaced: boolean): Step {
+  #stepFromHere(isElsewhere: boolean, isReplaced: boolean): Step {
     const { state, selection } = this.#snapshot;
     const stored = asStored(state) === state ? withoutExports(state, isReplaced) : state;
-    return { state: stored, selection, isForeign, version: this.#version };
+    return { state: stored, selection, isElsewhere, version: this.#version };
   }
 
-  #record(burst?: string, isForeign = false, isReplaced = false): void {
+  #record(burst?: string, isElsewhere = false, isReplaced = false): void {
     const now = performance.now();
     const continues = this.#burst && this.#burst.kind === burst && now < this.#burst.until;
-    if (!continues) this.#done.push(this.#stepFromHere(isForeign, isReplaced));
+    if (!continues) this.#done.push(this.#stepFromHere(isElsewhere, isReplaced));
     this.#undone = [];
     this.#burst = burst ? { kind: burst, until: now + BURST_GAP_MS } : undefined;
   }
 
   #commitStep(after: Snapshot, burst: string | undefined, reveals: boolean): void {
-    this.#record(burst);
+    this.#record(burst, !reveals);
     const state = withKeptRevisionIds(this.#snapshot.state, after.state);
     this.#commit({ ...after, state }, reveals);
   }
 
-  #commit(after: Snapshot, reveals: boolean, isForeign = false): void {
+  #commit(after: Snapshot, reveals: boolean, isElsewhere = false): void {
     const previous = this.#snapshot.state;
     const state = withRoomToType(after.state);
     this.#snapshot = { ...after, state };
     this.#pendingFormat = undefined;
     this.#store.commit(asStored(state));
-    const elsewhere = isForeign ? firstDifference(previous, state) : undefined;
+    const elsewhere = isElsewhere ? firstDifference(previous, state) : undefined;
     this.#emit({ previous, reveals: reveals && !elsewhere, elsewhere });
   }
 

@@ -16,13 +16,8 @@ import { blocksOf, cellsOf, paragraphsOf, rowsOf } from "../../model/blocks.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { XmlElement } from "../../xml/tree.ts";
-import {
-  type Command,
-  caretAt,
-  mapSelection,
-  type Snapshot,
-  selectedStretches,
-} from "./selection.ts";
+import { mapSelection } from "./places.ts";
+import { type Command, caretAt, type Snapshot, selectedStretches } from "./selection.ts";
 import { splitAtCaret } from "./typing.ts";
 
 /** The innermost cell that the caret is in. */

@@ -3,7 +3,8 @@ import { bodyOf } from "../../model/parts.ts";
 import { plainTextOf, type TextRange } from "../../model/pieces.ts";
 import type { PackageState } from "../../package/package.ts";
 import type { XmlElement } from "../../xml/tree.ts";
-import { mapPoint } from "../commands/selection.ts";
+import { mapPassage } from "../commands/places.ts";
+import { isCaret, type Selection, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import type { Marking } from "./surface.ts";
 
@@ -46,9 +47,16 @@ export function resolvePointer(
   };
 }
 
+/** A highlight as it was last drawn. */
+interface Highlight {
+  state: PackageState;
+  passage: Selection;
+  readonly attributes: Marking["attributes"];
+}
+
 /** The highlights that a host has asked for. They follow their text through edits. */
 export class Highlights {
-  readonly #all = new Set<{ marking: Marking; state: PackageState }>();
+  readonly #all = new Set<Highlight>();
   readonly #session: Session;
 
   constructor(session: Session) {
@@ -56,35 +64,34 @@ export class Highlights {
   }
 
   /** Adds a highlight, and returns the function that removes it. */
-  add(passage: Passage, style: HighlightStyle | undefined): () => void {
+  add({ key, begin, end }: Passage, style: HighlightStyle | undefined): () => void {
     const isValid = style && CSS.supports("color", style.color);
     const tint = isValid
       ? `--tint:color-mix(in srgb,${style.color} ${100 * Number(style.opacity)}%,transparent)`
       : undefined;
-    const marking = {
-      ...passage,
+    const highlight = {
+      state: this.#session.snapshot.state,
+      passage: { anchor: { key, offset: begin }, head: { key, offset: end } },
       attributes: { class: style ? "highlight" : "highlight active", ...(tint && { style: tint }) },
     };
-    const entry = { marking, state: this.#session.snapshot.state };
-    this.#all.add(entry);
-    return () => this.#all.delete(entry);
+    this.#all.add(highlight);
+    return () => this.#all.delete(highlight);
   }
 
-  /** The highlights as they are now. One whose paragraph is gone waits for an undo to bring it back. */
+  /** The highlights as they are now. One whose text is gone waits for an undo to bring it back. */
   markings(): Marking[] {
     const { state } = this.#session.snapshot;
-    return [...this.#all].flatMap((entry) => {
-      if (entry.state === state) return entry.marking;
-      const { key, begin, end } = entry.marking;
-      const [from, to] = [begin, end].map((offset) =>
-        mapPoint(entry.state, state, { key, offset }),
-      );
-      if (!from || !to) return [];
-      Object.assign(entry, {
-        state,
-        marking: { ...entry.marking, begin: from.offset, end: to.offset },
-      });
-      return entry.marking;
+    return [...this.#all].flatMap((highlight) => {
+      const { attributes } = highlight;
+      const passage = mapPassage(highlight.state, state, highlight.passage);
+      if (isCaret(passage)) return [];
+      Object.assign(highlight, { state, passage });
+      return selectedStretches({ state, selection: passage }).map(({ paragraph, begin, end }) => ({
+        key: paragraph.key,
+        begin,
+        end,
+        attributes,
+      }));
     });
   }
 }
