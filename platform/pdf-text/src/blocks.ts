@@ -1,4 +1,5 @@
 import type { PDFPageProxy } from "pdfjs-dist";
+import { rowText, textOf } from "./block-text.ts";
 import { cellsOf } from "./cells.ts";
 import { regionsOf } from "./columns.ts";
 import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
@@ -7,11 +8,16 @@ import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
+import { type TableRow, tableRows } from "./tables.ts";
 
 /** A paragraph, heading, table row or other piece of text that belongs together. */
 export interface TextBlock {
   /** One line, with single spaces. */
   text: string;
+  /** What a person sees, if that is more: the row of a table with a "|" between its columns. */
+  shown?: string;
+  /** What stands above the columns of a table's row, in the same form; empty if nothing does. */
+  columns?: string;
   bounds: Bounds;
 }
 
@@ -29,22 +35,18 @@ export async function pageBlocks(
 export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
   return byDirection(texts)
     .flatMap((group) => regionsOf(piecesOf(group)))
-    .flatMap((lines) => rowsOf(cellsOf(withSpacesClosed(lines))))
-    .map(blockOf)
+    .flatMap((lines) => {
+      const rows = rowsOf(cellsOf(withSpacesClosed(lines)));
+      const tables = tableRows(rows);
+      return rows.map((row, index) => blockOf(row.flat(), tables[index]));
+    })
     .filter(({ text }) => text);
 }
 
-/** Chinese and Japanese use no spaces, so none is inserted at a line break. */
-const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]`;
-const SEAMLESS_LINE_END = new RegExp(`(?<=${UNSPACED})\n(?=${UNSPACED})|\u00AD\n?`, "gu");
-
-function blockOf(pieces: readonly Piece[]): TextBlock {
-  const parts = pieces.map(({ text, left }, index) => {
-    const isNextCell = left >= (pieces[index - 1]?.right ?? -Infinity);
-    return (isNextCell ? " " : "\n") + text;
-  });
+function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock {
   return {
-    text: parts.join("").replace(SEAMLESS_LINE_END, "").replace(/\s+/gu, " ").trim(),
+    text: textOf(pieces),
+    ...(row && { shown: rowText(row.cells), columns: row.headings }),
     bounds: rounded(pieces.map(({ bounds }) => bounds).reduce(around)),
   };
 }

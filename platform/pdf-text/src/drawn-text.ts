@@ -11,6 +11,8 @@ export interface DrawnText {
   length: number;
   /** The size of its letters. */
   size: number;
+  /** A name for its font, in bold another one than in plain. */
+  font?: string;
   bounds: Bounds;
   /** Set for what was entered into a form: a field's text, or the mark of a check box. */
   entry?: "value" | "mark";
@@ -63,6 +65,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
     angle: Math.atan2(along[1], along[0]),
     length,
     size: size || 1,
+    font: item.fontName,
     bounds: boundsOfPoints(corners.map((point) => transformed(point, toPage))),
   };
 }

@@ -10,8 +10,11 @@ interface Row {
   size: number;
 }
 
-/** Sorts cells into rows, and returns the pieces of each row in reading order. */
-export function rowsOf(cells: readonly Cell[]): Piece[][] {
+/** What stands side by side in a row, from the left; each stack is read line by line. */
+export type Stacks = Piece[][];
+
+/** Sorts cells into rows, and returns each row in reading order. */
+export function rowsOf(cells: readonly Cell[]): Stacks[] {
   const rows = sideBySide(cells);
   return rows
     .flatMap((row, index) => takenApart(row, [rows[index - 1], rows[index + 1]]))
@@ -40,7 +43,7 @@ function sideBySide(cells: readonly Cell[]): Row[] {
 }
 
 /** Column by column from the left; cells that lie above each other are read line by line. */
-function inReadingOrder(cells: readonly Cell[]): Piece[] {
+function inReadingOrder(cells: readonly Cell[]): Stacks {
   const spans = cells.map((cell) => ({
     cell,
     left: Math.min(...cell.map(({ left }) => left)),
@@ -53,7 +56,7 @@ function inReadingOrder(cells: readonly Cell[]): Piece[] {
     columns.at(-1)!.push(...cell);
     edge = Math.max(edge, right);
   }
-  return columns.flatMap((column) => linesOf(column).flat());
+  return columns.map((column) => linesOf(column).flat());
 }
 
 /** The number of row-like lines from which they count as a table, whatever surrounds them. */

@@ -1,4 +1,4 @@
-import { type Line, merged, NARROWEST_SPACE, type Piece } from "./pieces.ts";
+import { afterSpace, type Line, merged, NARROWEST_SPACE, type Piece, partsOf } from "./pieces.ts";
 
 /** In letter sizes: the widest space after a full stop, and the widest in justified text. */
 const SENTENCE_SPACE = 1.5;
@@ -13,12 +13,17 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
     );
     const isWhole = isJustified(line, nearby);
     const closed: Line = [];
+    let parts: Piece[] = [];
     for (const piece of line) {
       const before = closed.at(-1);
       if (before && (isWhole || isSpaceBetween(before, piece, nearby))) {
-        const text = before.text + (areTouching(before, piece) ? "" : " ") + piece.text;
-        closed[closed.length - 1] = merged([before, piece], text);
-      } else closed.push(piece);
+        const next = areTouching(before, piece) ? piece : afterSpace(piece);
+        for (const part of partsOf(next)) parts.push(part);
+        closed[closed.length - 1] = { ...merged([before, next], before.text + next.text), parts };
+      } else {
+        closed.push(piece);
+        parts = [...partsOf(piece)];
+      }
     }
     return closed;
   });

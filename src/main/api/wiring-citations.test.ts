@@ -7,6 +7,7 @@ import { createCitationMethods } from "./wiring-citations.ts";
 
 const bounds = { x: 1, y: 2, width: 3, height: 4 };
 const [RENT, TERM, PICTURE, ITEM] = ["aaaaaaaa", "bbbbbbbb", "cccccccc", "dddddddd"];
+const ROW = "eeeeeeee";
 
 async function setUp() {
   const { services, context, root, path } = await startTestHost();
@@ -21,6 +22,14 @@ async function setUp() {
       text: "• He leaves",
       opening: "If it is late:",
       continues: true,
+    },
+    {
+      id: ROW,
+      page: { pageIndex: 0 },
+      bounds,
+      text: "Legal fees 5,000",
+      shown: "Legal fees | | 5,000",
+      columns: "in EUR | 2024 | 2025",
     },
   ]);
   await indexDocument(docbundlesDir, root, "rider.docx", [
@@ -97,6 +106,16 @@ test("a part of a sentence is graded as such, and shown alone", async () => {
     [{ text, docPath: "lease.pdf", pageIndex: 0 }],
     0,
   );
+});
+
+test("a table's row is graded and shown with its columns, below their headings", async () => {
+  const { api, judge } = await setUp();
+  const claim = "Legal fees were 5,000 in 2025.";
+  expect(
+    await api.resolveCitationBlocks(JOB, "lease.pdf", [{ blockId: ROW, claim }]),
+  ).toMatchObject([{ passage: { text: "Legal fees | | 5,000" } }]);
+  const [, [passage]] = judge.mock.lastCall!;
+  expect(passage!.text).toBe("in EUR | 2024 | 2025\nLegal fees | | 5,000");
 });
 
 test("a failing judge leaves the place as it is", async () => {

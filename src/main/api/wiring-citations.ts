@@ -95,8 +95,17 @@ function citationResolution(found: BlockLookupResult): CitationResolution {
 
 function judgedPassage(docPath: string, found: BlockLookupResult): SupportPassage | undefined {
   if (!found.ok || found.value.wholeText === undefined) return undefined;
-  const { wholeText, opening, continues, pageIndex, pointer, blockText, revisions } = found.value;
-  const text = `${opening ? `${opening}\n` : ""}${wholeText}${continues ? " …" : ""}`;
+  const {
+    wholeText,
+    shownText = wholeText,
+    opening,
+    continues,
+    pageIndex,
+    pointer,
+    blockText,
+    revisions,
+  } = found.value;
+  const text = `${opening ? `${opening}\n` : ""}${shownText}${continues ? " …" : ""}`;
   // A Word document has no fixed pages.
   const hasPage = pointer === undefined && blockText === undefined;
   return { text, docPath, ...(hasPage && { pageIndex }), ...(revisions && { revisions }) };

@@ -22,10 +22,13 @@ export interface LocatedBlock {
   pointer?: string;
   /** The whole text of a block that has, or had, a pointer. */
   blockText?: string;
-  /** The text as it is shown. */
+  /** What is shown of the text. */
   text?: string;
+  /** The letters by which the block is found in a changed document. */
   wholeText?: string;
-  /** What the block completes as an item of a list, such as "If the rent is late:". */
+  /** What a person sees there, if that is more: the columns of a table's row, or a raised figure. */
+  shownText?: string;
+  /** What the block completes: "If the rent is late:" above a list's item, or a table's headings. */
   opening?: string;
   /** Whether the next block goes on with its sentence. */
   continues?: true;
@@ -72,7 +75,8 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
   if (typeof pageIndex !== "number" || (!bounds && pointer === undefined)) {
     return { ok: false, miss: "no-geometry" };
   }
-  const [text, opening] = [element.text, element.opening].map(textOf);
+  const [text, shown] = [element.text, element.shown].map(textOf);
+  const opening = textOf(element.columns) || textOf(element.opening);
   return {
     ok: true,
     value: {
@@ -80,7 +84,11 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       ...(bounds && { bounds }),
       ...(pointer !== undefined && { pointer, revisions: blockRevisions(element.revisions) }),
       ...(pointer !== undefined && text !== undefined && { blockText: text }),
-      ...(text !== undefined && { text: clampPassage(index.quotable(text)), wholeText: text }),
+      ...(text !== undefined && {
+        text: clampPassage(index.quotable(shown ?? text)),
+        wholeText: text,
+      }),
+      ...(shown !== undefined && { shownText: shown }),
       ...(opening !== undefined && { opening }),
       ...(element.continues === true && { continues: true }),
     },

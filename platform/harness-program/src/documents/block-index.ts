@@ -12,7 +12,12 @@ export interface IndexedBlock extends BlockContext {
   id: string;
   page: { pageIndex: number };
   bounds: Bounds;
+  /** The letters by which the block is found. Its id is made from them. */
   text: string;
+  /** What a person sees there, if that is more. */
+  shown?: string;
+  /** What stands above the columns, if the block is a table's row; empty if nothing does. */
+  columns?: string;
 }
 
 /** The "irlite" rendition of a document: all its text by page and block. */
@@ -52,11 +57,14 @@ export async function indexPdf(bytes: Uint8Array): Promise<BlockIndex> {
 function numberBlocks(pages: readonly PageContent[]): IndexedBlock[] {
   const seen = new Map<string, number>();
   const blocks = pages.flatMap(({ blocks }, pageIndex) =>
-    blocks.map(({ text, bounds }) => {
-      const occurrence = seen.get(text) ?? 0;
-      seen.set(text, occurrence + 1);
-      return { id: blockId(text, occurrence), page: { pageIndex }, bounds, text };
+    blocks.map((block) => {
+      const occurrence = seen.get(block.text) ?? 0;
+      seen.set(block.text, occurrence + 1);
+      return { id: blockId(block.text, occurrence), page: { pageIndex }, ...block };
     }),
   );
-  return withContext(blocks);
+  // The next row says something of its own, though it may begin with a small letter.
+  return withContext(blocks).map(({ continues, ...block }) =>
+    continues && block.columns === undefined ? { ...block, continues } : block,
+  );
 }

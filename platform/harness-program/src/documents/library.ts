@@ -24,7 +24,10 @@ import { WordReader } from "./word-reader.ts";
 
 /** A piece of a document that can be cited. */
 export interface Passage {
+  /** As a person sees it. */
   text: string;
+  /** What stands above the columns, if it is the row of a table; empty if nothing does. */
+  columns?: string | undefined;
   /** From 0; text documents have one page. */
   pageIndex: number;
   /** The destination of a link to it, given what the document is called. */
@@ -241,8 +244,9 @@ export class DocumentLibrary {
       Buffer.from(rendition.bytes).toString("utf8"),
     );
     const ids = shortIds(elements.map((element) => element.id));
-    const passages = elements.map(({ text, page: { pageIndex } }, index) => ({
-      text,
+    const passages = elements.map(({ text, shown, columns, page: { pageIndex } }, index) => ({
+      text: shown ?? text,
+      columns,
       pageIndex,
       target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
     }));

@@ -331,6 +331,29 @@ test.each(["1663\\.40", "1,663\\.40", "663\\.41"])(
   },
 );
 
+test("the rows of a table are found below their headings, and across their columns", async () => {
+  const row = (y: number, ...cells: string[]) =>
+    cells.map((text, at) => ({ text, x: 72 + 110 * at, y }));
+  const table = [
+    ...row(100, "Date", "Description", "Debit", "Credit"),
+    ...row(116, "02/03", "Brandt, invoice", "", "2,500.00"),
+    ...row(132, "05/03", "Rossi, repair", "1,200.00"),
+  ];
+  const lines = table.filter(({ text }) => text).concat(paragraph(300, "The repair was paid."));
+  const { use } = toolsOn({ "a.pdf": await samplePdf([lines]) });
+  const headings = String.raw`\(columns: Date \| Description \| Debit \| Credit\)`;
+  const found = [
+    headings,
+    String.raw`\S+\t02/03 \| Brandt, invoice \| \| 2,500\.00`,
+    String.raw`\S+\t05/03 \| Rossi, repair \| 1,200\.00 \|`,
+    String.raw`\(text\)`,
+    String.raw`\S+\tThe repair was paid\.`,
+  ];
+  expect(await use("grep", { pattern: "00|paid" })).toMatch(new RegExp(found.join("\n")));
+  expect(await use("grep", { pattern: "invoice 2,500" })).toMatch(/^1 passage/);
+  expect(await use("search_documents", { query: "Rossi" })).toMatch(new RegExp(`\n${headings}\n`));
+});
+
 test("a search ends in a document with a letter that has thousands of accents", async () => {
   const accents = "\u0301".repeat(200_000) + "\u0316".repeat(200_000);
   const { use } = toolsOn({ "a.txt": `Rent a${accents}` });

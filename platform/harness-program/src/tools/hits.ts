@@ -11,6 +11,8 @@ import { counted, fittingLines, MAX_LINES_LENGTH } from "./tool.ts";
 export interface Hit {
   /** The name of its document. */
   name: string;
+  /** What stands above the columns, if it is the row of a table; empty if nothing does. */
+  columns?: string | undefined;
   /** Makes its line of the result: how to cite it, a tab, and what it says. */
   line: () => string;
 }
@@ -33,7 +35,8 @@ export function* excerptsOf(passage: string, find: Finder): Generator<string> {
   const typed = [true, false].map((keepsLongDashes) =>
     asTyped(normalized(passage, "NFC").replaceAll("\u00ad", ""), { keepsLongDashes }),
   );
-  const readings = new Set([passage, ...typed].flatMap(readingsOf));
+  const withoutColumns = typed.map((text) => text.replace(/\|(?: \|)* ?/g, ""));
+  const readings = new Set([passage, ...typed, ...withoutColumns].flatMap(readingsOf));
   const text = readings.values().find((reading) => !find(reading).next().done);
   if (text === undefined) return;
   if (passage.length <= MAX_PASSAGE_LENGTH) {
@@ -75,7 +78,9 @@ export function showHits(
   const wanted = hits.slice(from - 1, from - 1 + limit).values();
   const room = MAX_LINES_LENGTH - (counts[0]?.length ?? 0);
   const lines = fittingLines(
-    wanted.map(({ line }) => line()),
+    wanted.map(
+      (hit, index) => placeOf(hit, index > 0 ? hits[from + index - 2] : undefined) + hit.line(),
+    ),
     room,
   );
   const last = from + lines.length - 1;
@@ -87,6 +92,14 @@ export function showHits(
     unread.length > 0 && `Not searched: ${listUnread(unread)}.`,
   ];
   return [heading.filter(Boolean).join(" "), ...lines, ...counts].join("\n");
+}
+
+/** The headings of a table, in a line above the first of its rows that follow each other. */
+function placeOf(hit: Hit, above: Hit | undefined): string {
+  const isSame = hit.name === above?.name && hit.columns === above.columns;
+  if (isSame || (hit.columns === undefined && above?.columns === undefined)) return "";
+  if (hit.columns === undefined) return "(text)\n";
+  return hit.columns ? `(columns: ${hit.columns})\n` : "(columns without headings)\n";
 }
 
 /** The documents in the order of their first hits. */

@@ -53,8 +53,13 @@ async function halfScanned() {
 }
 
 test.each([
-  ["a table", () => table(0), "Where is Omar Haddad?", /^[^“]*“Omar Haddad Legal Lyon”/],
-  ["a turned page", () => table(90), "Where is Mei Tanaka?", /^[^“]*“Mei Tanaka Design Osaka”/],
+  ["a table", () => table(0), "Where is Omar Haddad?", /^[^“]*“Omar Haddad \| Legal \| Lyon”/],
+  [
+    "a turned page",
+    () => table(90),
+    "Where is Mei Tanaka?",
+    /^[^“]*“Mei Tanaka \| Design \| Osaka”/,
+  ],
   ["a form", form, "What is the city of birth?", /^[^“]*“City of birth \\\[Lagos\\\]”/],
   ["a scan", halfScanned, "How high is the deposit?", /Not searched: page 2 of a\.pdf \(no text/],
   ["a scan's summary", halfScanned, "Summarize a.pdf", /Not read: page 2 \(no text/],

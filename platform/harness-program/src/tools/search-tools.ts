@@ -42,8 +42,9 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
       for await (const { document } of oneByOne(shelf, signal)) indexes.push(document.words);
       const hits = searchPassages(indexes, query).map(({ document: place, passage }): Hit => {
         const { file, document } = documents[place]!;
-        const { target, text } = document.passages[passage]!;
-        return { name: file.name, line: () => `${target(file.name)}\t${excerptFor(query, text)}` };
+        const { target, text, columns } = document.passages[passage]!;
+        const line = () => `${target(file.name)}\t${excerptFor(query, text)}`;
+        return { name: file.name, columns, line };
       });
       return showHits(hits, shelf, { from, limit: MAX_PASSAGES });
     },
@@ -64,9 +65,10 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
       const shelf = await library.readAll(within(folder), signal);
       const hits: Hit[] = [];
       for await (const { file, document } of oneByOne(shelf, signal)) {
-        for (const { target, text } of document.passages) {
+        for (const { target, text, columns } of document.passages) {
           for (const excerpt of excerptsOf(text, find)) {
-            hits.push({ name: file.name, line: () => `${target(file.name)}\t${excerpt}` });
+            const line = () => `${target(file.name)}\t${excerpt}`;
+            hits.push({ name: file.name, columns, line });
           }
         }
       }

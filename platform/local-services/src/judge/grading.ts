@@ -9,7 +9,12 @@ import {
 import { spelledFigures } from "../text/numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
-import { independentStatementsOf, statementsOf, withoutNumber } from "./statements.ts";
+import {
+  COLUMN_BORDER,
+  independentStatementsOf,
+  statementsOf,
+  withoutNumber,
+} from "./statements.ts";
 import { tokensOf } from "./tokens.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
@@ -104,7 +109,8 @@ function readPassages(passages: readonly string[]): ReadPassages {
   const texts = passages.map((passage) => {
     const current = passage.split(CHANGE_LIST, 1)[0]!.replace(STRUCK_OUT, " ");
     const text = withoutWordMarkup(current).replace(LINK_TARGET, "");
-    return text.length > LONGEST_LINE && /[\p{L}\d,]$/u.test(text) ? `${text} …` : text;
+    const isLong = text.length > LONGEST_LINE && !COLUMN_BORDER.test(text);
+    return isLong && /[\p{L}\d,]$/u.test(text) ? `${text} …` : text;
   });
   // One may go on with the one before it, as the items of a Word document's list do.
   const text = texts.join("\n\n");
@@ -120,6 +126,8 @@ function readPassages(passages: readonly string[]): ReadPassages {
 const IS_CUT = /(?:…|\.{3})["'”’»)\]]*\s*$/;
 
 function isUnrelated(claim: string, text: string): boolean {
+  // The few words of a table's row may name a thing otherwise than the claim. Its figures tell.
+  if (COLUMN_BORDER.test(text) && sharesFigure(claim, text)) return false;
   const given = new Set(subjectsOf(withoutWordMarkup(text)));
   const wanted = [...new Set(subjectsOf(claim))];
   const found = wanted.filter((stem) => given.has(stem) || haveSynonym(given, stem));
@@ -129,12 +137,34 @@ function isUnrelated(claim: string, text: string): boolean {
 /** Languages that between them read a figure in every way: "1.125", "1,125" and "1 125". */
 const READINGS: readonly Language[] = ["en", "de", "fr"];
 
+/** What the figures of a table may be counted in, and when they hold, may be said in its title only. */
+const TABLE_UNITS = [1, 1000, 1_000_000, 1_000_000_000];
+const DATE_WITH_YEAR =
+  /(?<!\d)(?:\d\d?(?:[./]|st|nd|rd|th)?\s?(?:of )?(?:\d\d?[./]|\p{L}+,?\s)|\p{L}{3,} \d\d?, )?(?:19|20)\d\d(?![.,]?\d)/gu;
+
+/** Whether the text has a figure of the claim other than a year. */
+function sharesFigure(claim: string, text: string): boolean {
+  const given = figuresOf(text);
+  return READINGS.flatMap((language) => figuresIn(claim, language)).some(
+    (figure) => given.has(figure) && !/^(?:19|20)\d\d$/.test(figure),
+  );
+}
+
+function figuresOf(text: string): Set<string> {
+  return new Set(READINGS.flatMap((language) => figuresIn(text, language)));
+}
+
 /** Whether the text has figures and the claim has one that is not among them, however they are read. */
 function hasOtherFigure(claim: string, text: string): boolean {
-  const given = new Set(READINGS.flatMap((language) => figuresIn(text, language)));
-  const plainClaim = withoutNumber(claim)[0] ?? claim;
+  const given = figuresOf(text);
+  const isRow = COLUMN_BORDER.test(text);
+  const stated = withoutNumber(claim)[0] ?? claim;
+  const plainClaim = isRow ? stated.replace(DATE_WITH_YEAR, "") : stated;
+  const units = isRow ? TABLE_UNITS : [1];
   const isGiven = (language: Language) =>
-    figuresIn(plainClaim, language).every((figure) => given.has(figure));
+    figuresIn(plainClaim, language).every((figure) =>
+      units.some((unit) => given.has(unit === 1 ? figure : String(Number(figure) / unit))),
+    );
   if (given.size === 0) return false;
   for (const figure of spelledFigures(text, languageOf(text))) given.add(figure);
   return !READINGS.some(isGiven);

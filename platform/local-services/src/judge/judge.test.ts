@@ -195,6 +195,36 @@ describe("a passage does not support", () => {
   });
 });
 
+describe("of a table's row", () => {
+  const RENT_ROW =
+    "in EUR | 2024 | 2025\nRent and heating of the office in the old town | 12,000 | 13,000";
+  const FEES_ROW = "in EUR | 2024 | 2025\nLegal fees | | 5,000";
+  test.each([
+    ["Rent and heating of the office in the old town 12,000 13,000", RENT_ROW],
+    ["Legal fees | | 5,000", FEES_ROW],
+  ])("the words support %s", (claim, passage) => {
+    expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.7);
+  });
+
+  test.each([
+    ["Legal fees were 5,000 in 2025.", FEES_ROW],
+    ["The law firm received 5,000 euros in 2025.", FEES_ROW],
+    ["Legal fees came to 5 million euros.", "In millions | 2025\nLegal fees | 5.0"],
+    ["On 31 December 2025, cash was 1,200 thousand.", "Assets | Amount\nCash | 1,200"],
+  ])("nothing speaks against %s", (claim, passage) => {
+    expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+  });
+
+  test.each([
+    ["Legal fees were 5,000 in 2024.", FEES_ROW],
+    ["Legal fees were 13,000 in 2025.", FEES_ROW],
+    ["In 2025, the rent was 12,000.", RENT_ROW],
+    ["2024 5,000", FEES_ROW],
+  ])("the figures don't support %s", (claim, passage) => {
+    expect(grade(claim, passage)).toBeLessThan(0.7);
+  });
+});
+
 test("a passage with a long run of one sign is judged at once", () => {
   expect(
     grade("The rent is 900 euros.", `The rent is 950 euros.${"§".repeat(200_000)}`),

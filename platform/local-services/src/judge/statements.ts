@@ -4,8 +4,13 @@ import { BLOCK_MARKER, sentencesOf, wordsOf } from "../text/words.ts";
 /** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
 const BLOCK_START = /^\s*(?:$|\||#|\d{1,9}[.)]\s)/;
 
+/** The row of a table has this between its columns. */
+export const COLUMN_BORDER = /(?:^|\s)\|(?:\s|$)/;
+
 const startsBlock = (line: string) =>
-  BLOCK_MARKER.test(line) || (BLOCK_START.test(line) && !opensWithFigure(line));
+  BLOCK_MARKER.test(line) ||
+  COLUMN_BORDER.test(line) ||
+  (BLOCK_START.test(line) && !opensWithFigure(line));
 
 /** The sentences of a text, each with the marker of a list's item that it opens with. */
 function markedSentencesOf(text: string): string[] {

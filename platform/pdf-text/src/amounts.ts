@@ -1,0 +1,25 @@
+import type { Piece } from "./pieces.ts";
+
+const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
+const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
+const YEAR_OR_DATE = /^(?:(?:19|20)\d\d|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
+/** In characters. */
+const LONGEST_AMOUNT = 40;
+
+/** Whether a piece is an amount, or the dash in place of one. Years are mostly headings. */
+export function isAmount({ text }: Piece): boolean {
+  return text.length <= LONGEST_AMOUNT && AMOUNT.test(text.trim()) && !isYearOrDate({ text });
+}
+
+export function isYearOrDate({ text }: Pick<Piece, "text">): boolean {
+  return YEAR_OR_DATE.test(text.trim());
+}
+
+/** Whether a piece is a sign that belongs to the amount beside it, as in "$   900" or "19   %". */
+export function isSignBefore({ text }: Piece): boolean {
+  return /^\p{Sc}$/u.test(text);
+}
+
+export function isSignAfter({ text }: Piece): boolean {
+  return /^[%)]$/.test(text);
+}

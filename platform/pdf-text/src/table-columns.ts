@@ -1,0 +1,218 @@
+import { joined, type Piece, partsOf } from "./pieces.ts";
+
+/** What stands in each column of a row, from the left. An empty cell has no pieces. */
+export type Cells = readonly (readonly Piece[])[];
+
+/** The pieces of a row in reading order. */
+export type Row = readonly Piece[];
+
+/** An upright strip in which cells stand below each other. */
+interface Column {
+  left: number;
+  right: number;
+  /** The rows that have something in it. */
+  rows: Set<number>;
+}
+
+/** No printed table has more. */
+const MAX_COLUMNS = 100;
+/** In letter sizes: how far a cell reaches into its column at least, and the narrowest gap between two. */
+const MIN_OVERLAP = 0.1;
+const MIN_GAP = 0.5;
+
+/**
+ * Sorts the pieces of rows into the columns that the rows have in common. Their order stays: a row in
+ * which pieces would have to change places is undefined. The first `headingCount` rows are headings.
+ */
+export function inColumns(
+  rows: readonly Row[],
+  headingCount: number,
+): { rows: (Cells | undefined)[]; headings: Cells } {
+  const { wide } = columnsIn(rows, headingCount);
+  const cut = new Map(wide.map((piece) => [piece, cutAtGaps(piece)]));
+  const parted = rows.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
+  const columns = withHeadings(columnsIn(parted, headingCount).columns, headingCount);
+  return {
+    rows: parted.map((row) => cellsOf(row, columns)),
+    headings: headingsOf(parted.slice(0, headingCount), columns),
+  };
+}
+
+/** The columns of the rows from the left, and the pieces that reach over several of them. */
+function columnsIn(rows: readonly Row[], headingCount: number) {
+  let columns: Column[] = [];
+  const wide: Piece[] = [];
+  const pieces = rows.flatMap((row, index) => row.map((piece) => ({ piece, index })));
+  // The narrowest come first, as a wide one may reach over several columns.
+  pieces.sort((a, b) => a.piece.right - a.piece.left - (b.piece.right - b.piece.left));
+  for (const { piece, index } of pieces) {
+    const touched = columns.filter((column) => touches(piece, column));
+    // "Year" may stand above the gap between two columns.
+    const isAboveGap = touched.length === 0 && index < headingCount - 1;
+    if (areSideBySide(touched)) wide.push(piece);
+    else if (!isAboveGap) {
+      const column = touched.length > 0 ? touched.reduce(united) : newColumn(piece);
+      column.left = Math.min(column.left, piece.left);
+      column.right = Math.max(column.right, piece.right);
+      column.rows.add(index);
+      if (touched.length !== 1)
+        columns = columns.filter((one) => !touched.includes(one)).concat(column);
+    }
+    if (columns.length > MAX_COLUMNS) return { columns: [], wide: [] };
+  }
+  columns.sort((a, b) => a.left - b.left);
+  columns = withSpacesClosed(columns, wide, headingCount);
+  const reachesOver = (piece: Piece) =>
+    columns.filter((column) => touches(piece, column)).length > 1;
+  return { columns, wide: wide.filter(reachesOver) };
+}
+
+function newColumn({ left, right }: Piece): Column {
+  return { left, right, rows: new Set() };
+}
+
+function touches(piece: Piece, column: Column): boolean {
+  return overlap(piece, column) > MIN_OVERLAP * piece.size;
+}
+
+/** Negative if there is a gap between the two. */
+function overlap(piece: Piece, { left, right }: Column): number {
+  return Math.min(piece.right, right) - Math.max(piece.left, left);
+}
+
+/** Whether a row has something in more than one of the columns. */
+function areSideBySide(columns: readonly Column[]): boolean {
+  if (columns.length < 2) return false;
+  const seen = new Set<number>();
+  for (const row of columns.values().flatMap(({ rows }) => rows)) {
+    if (seen.has(row)) return true;
+    seen.add(row);
+  }
+  return false;
+}
+
+function united(one: Column, other: Column): Column {
+  return {
+    left: Math.min(one.left, other.left),
+    right: Math.max(one.right, other.right),
+    rows: one.rows.union(other.rows),
+  };
+}
+
+/**
+ * Joins columns between which more rows have a wide piece than a gap: a few lines of justified text have
+ * wide spaces. Headings side by side are a sure sign of two columns.
+ */
+function withSpacesClosed(
+  columns: readonly Column[],
+  wide: readonly Piece[],
+  headingCount: number,
+): Column[] {
+  const bridges = columns.map(() => 0);
+  for (const piece of wide) {
+    const last = columns.findLastIndex((column) => touches(piece, column));
+    for (let at = columns.findIndex((column) => touches(piece, column)); at < last; at++) {
+      bridges[at]! += 1;
+    }
+  }
+  const closed: Column[] = [];
+  for (const [at, column] of columns.entries()) {
+    const gaps = columns[at - 1]?.rows.intersection(column.rows) ?? new Set<number>();
+    const isSpace =
+      bridges[at - 1]! > gaps.size && gaps.values().every((row) => row >= headingCount);
+    if (isSpace) closed.push(united(closed.pop()!, column));
+    else closed.push(column);
+  }
+  return closed;
+}
+
+/**
+ * Puts headings above cells that they don't overlap, as the ones are aligned to the left and the others to
+ * the right. The first column has labels, and needs no heading.
+ */
+function withHeadings(columns: readonly Column[], headingCount: number): Column[] {
+  const isHeading = ({ rows }: Column) => rows.values().every((row) => row < headingCount);
+  const isPart = (column: Column) =>
+    isHeading(column) || column.rows.values().every((row) => row >= headingCount);
+  const complete: Column[] = columns.slice(0, 1);
+  let parts: Column[] = [];
+  const completeParts = () => {
+    const headings = parts.filter(isHeading);
+    const others = parts.filter((part) => !isHeading(part));
+    const arePairs = headings.length === others.length;
+    complete.push(...(arePairs ? headings.map((one, at) => united(one, others[at]!)) : parts));
+    parts = [];
+  };
+  for (const column of columns.slice(1)) {
+    if (isPart(column)) parts.push(column);
+    else {
+      completeParts();
+      complete.push(column);
+    }
+  }
+  completeParts();
+  return complete;
+}
+
+function cellsOf(row: Row, columns: readonly Column[]): Cells | undefined {
+  const cells = columns.map((): Piece[] => []);
+  let last = 0;
+  for (const piece of row) {
+    const overlaps = columns.map((column) => overlap(piece, column));
+    const place = overlaps.indexOf(Math.max(...overlaps));
+    if (place < last) return undefined;
+    cells[place]?.push(piece);
+    last = place;
+  }
+  return cells;
+}
+
+/** What stands above each column. A heading may reach over several, or stand above the gap between two. */
+function headingsOf(rows: readonly Row[], columns: readonly Column[]): Cells {
+  const headings = columns.map((): Piece[] => []);
+  for (const piece of rows.flat()) {
+    const below = columns.flatMap((column, place) => (touches(piece, column) ? place : []));
+    const next = columns.findIndex(({ left }) => left > piece.left);
+    for (const place of below.length > 0 ? below : [next - 1, next]) headings[place]?.push(piece);
+  }
+  const names = headings.map((cell) => cell.at(-1)?.text);
+  const shared = rows.slice(0, -1).flat();
+  return headings.map((cell, place) => {
+    const name = names[place];
+    // Two columns with the same name are told apart by the nearest heading above.
+    const isUnclear = cell.length === 1 && names.indexOf(name) !== names.lastIndexOf(name);
+    if (!isUnclear || shared.length === 0 || shared.includes(cell[0]!)) return cell;
+    const distance = (piece: Piece) => distanceOf(piece, columns[place]!);
+    return [shared.reduce((a, b) => (distance(b) < distance(a) ? b : a)), ...cell];
+  });
+}
+
+/** From the middle of the one to the middle of the other. */
+function distanceOf(piece: Piece, { left, right }: Column): number {
+  return Math.abs(piece.left + piece.right - left - right) / 2;
+}
+
+/**
+ * Cuts a piece where there is more than a space between two of its stretches. With `areApart`, only where
+ * the two are cells of their own.
+ */
+export function cutAtGaps(
+  piece: Piece,
+  areApart: (before: Piece, next: Piece) => boolean = () => true,
+): Piece[] {
+  const stretches: Piece[][] = [];
+  let before: Piece | undefined;
+  for (const part of partsOf(piece)) {
+    if (before && part.left - before.right < MIN_GAP * piece.size) stretches.at(-1)!.push(part);
+    else stretches.push([part]);
+    before = part;
+  }
+  if (stretches.length === 1) return [piece];
+  const cells: Piece[][] = [];
+  for (const stretch of stretches.map(joined)) {
+    const last = cells.at(-1);
+    if (last && !areApart(last.at(-1)!, stretch)) last.push(stretch);
+    else cells.push([stretch]);
+  }
+  return cells.map(joined);
+}

@@ -1,0 +1,178 @@
+import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
+import { expect, test } from "vitest";
+import { readPages } from "./document-text.ts";
+import { withPdf } from "./open-pdf.ts";
+
+/** Where a column's cells begin or end, or their middle. */
+type Column = ["left" | "middle" | "right", x: number];
+
+interface Row {
+  cells: readonly string[];
+  columns?: readonly Column[];
+  isBold?: boolean;
+  /** How far it lies below the row before it, in points. */
+  step?: number;
+}
+
+/** What is read from a page with these rows: the shown text of each block, below its headings if they change. */
+async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promise<string[]> {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([595, 842]);
+  const plain = await pdf.embedFont(StandardFonts.Helvetica);
+  const bold = await pdf.embedFont(StandardFonts.HelveticaBold);
+  let y = 800;
+  for (const { cells, columns: own = columns, isBold, step = 16 } of rows) {
+    const font = isBold ? bold : plain;
+    y -= step;
+    for (const [place, text] of cells.entries()) {
+      const [side, x] = own[place]!;
+      const width = font.widthOfTextAtSize(text, 10);
+      const offset = { left: 0, middle: width / 2, right: width }[side];
+      if (text) page.drawText(text, { x: x - offset, y, size: 10, font });
+    }
+  }
+  const [content] = await withPdf(await pdf.save(), readPages);
+  let above: string | undefined;
+  return content!.blocks.flatMap(({ text, shown = text, columns: headings }) => {
+    const isSame = headings === above;
+    above = headings;
+    return isSame || !headings ? shown : [`(${headings})`, shown];
+  });
+}
+
+const STATEMENT: Column[] = [
+  ["left", 60],
+  ["left", 130],
+  ["right", 400],
+  ["right", 470],
+  ["right", 540],
+];
+
+test("each amount of a statement stands in its column, also beside an empty one", async () => {
+  const rows = [
+    { cells: ["Date", "Description", "Debit", "Credit", "Balance"] },
+    { cells: ["02/03", "Brandt, invoice 114", "", "2,500.00", "14,500.00"] },
+    { cells: ["05/03", "Rossi & Co., repair", "1,200.00", "", "13,300.00"] },
+    { cells: ["Profit and loss by year"], step: 30 },
+    { cells: ["in EUR", "", "2024", "2025"], step: 20 },
+    { cells: ["Legal fees", "", "", "5,000"] },
+    { cells: ["Fines", "", "300", ""] },
+  ];
+  const headings = "Date | Description | Debit | Credit | Balance";
+  expect(await shownOf(rows, STATEMENT)).toEqual([
+    headings,
+    `(${headings})`,
+    "02/03 | Brandt, invoice 114 | | 2,500.00 | 14,500.00",
+    "05/03 | Rossi & Co., repair | 1,200.00 | | 13,300.00",
+    "Profit and loss by year",
+    "in EUR | 2024 | 2025",
+    "(in EUR | 2024 | 2025)",
+    "Legal fees | | 5,000",
+    "Fines | 300 |",
+  ]);
+});
+
+test("a heading over several columns belongs to each of them", async () => {
+  const columns: Column[] = [60, 200, 260, 320, 380].map((x, at) => [at ? "right" : "left", x]);
+  const above: Column[] = [
+    ["middle", 215],
+    ["middle", 335],
+  ];
+  const rows = [
+    { cells: ["Plan", "Actual figures"], columns: above, isBold: true },
+    { cells: ["", "Q1", "Q2", "Q1", "Q2"], isBold: true },
+    { cells: ["North", "1,200", "1,300", "1,100", "1,250"] },
+    { cells: ["South", "200", "300", "", "250"] },
+  ];
+  expect(await shownOf(rows, columns)).toContain(
+    "(| Plan Q1 | Plan Q2 | Actual figures Q1 | Actual figures Q2)",
+  );
+});
+
+test("headings need not touch their amounts, and a currency's sign may stand apart", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 200],
+    ["right", 290],
+    ["left", 310],
+    ["right", 420],
+  ];
+  const rows = [
+    { cells: ["Item", "Hours", "", "Fee", ""], isBold: true },
+    { cells: ["Survey", "", "3", "$", "300.00"] },
+    { cells: ["Plan", "", "12", "", "1,200.00"] },
+    { cells: ["Visit", "", "", "", "80.00"] },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "Item | Hours | Fee",
+    "(Item | Hours | Fee)",
+    "Survey | 3 | $ 300.00",
+    "Plan | 12 | 1,200.00",
+    "Visit | | 80.00",
+  ]);
+});
+
+test("cells that stand close together are still apart", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 134],
+    ["right", 167],
+  ];
+  const rows = [
+    { cells: ["Item", "2026", "2025"] },
+    { cells: ["Revenue", "1,250", "1,100"] },
+    { cells: ["Loss", "", "120"] },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "Item | 2026 | 2025",
+    "(Item | 2026 | 2025)",
+    "Revenue | 1,250 | 1,100",
+    "Loss | | 120",
+  ]);
+});
+
+test("lists, contents and columns of running text get no mark", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 230],
+    ["left", 400],
+  ];
+  const prose = [
+    [
+      "The tenant shall keep the rooms",
+      "clean, and shall tell the landlord",
+      "of any damage as soon as it is",
+    ],
+    [
+      "clean and in good order, and may",
+      "when he sees it, so that it can be",
+      "noticed, but need not mend what",
+    ],
+    [
+      "not paint the walls in a colour that",
+      "mended before it grows any worse",
+      "somebody else has broken, unless",
+    ],
+    [
+      "the landlord does not like at all.",
+      "and harms the rest of the house.",
+      "he had asked them to come in.",
+    ],
+  ];
+  const pages = [
+    prose.map((cells) => ({ cells, step: 12 })),
+    [
+      ["Name:", "Anna Berg"],
+      ["Town:", "Bath"],
+      ["Rent:", "900"],
+    ].map((cells) => ({ cells })),
+    [
+      ["1. Term", "3"],
+      ["2. Rent", "4"],
+      ["3. Notice", "7"],
+    ].map((cells) => ({ cells })),
+  ];
+  for (const rows of pages) {
+    expect((await shownOf(rows, columns)).filter((text) => text.includes("|"))).toEqual([]);
+  }
+});
