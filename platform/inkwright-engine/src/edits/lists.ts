@@ -33,15 +33,24 @@ export function addList(
   if (kind !== "bullet" && kind !== "numbered") {
     throw new Error(`A list is "bullet" or "numbered", not ${JSON.stringify(kind)}.`);
   }
+  const levels = Array.from({ length: LIST_LEVELS }, (_, level) =>
+    levelDefinition(kind, level, level === 0 ? start : 1),
+  );
+  return addListOf(state, levels);
+}
+
+/** Defines a new list with these `w:lvl` elements. */
+export function addListOf(
+  state: PackageState,
+  levels: readonly XmlElement[],
+): { state: PackageState; numId: string } {
   let numId = "";
   const changed = updateSidePart(state, "numbering", (root) => {
     const abstractId = nextIdIn(root, "w:abstractNum", "w:abstractNumId");
     numId = nextIdIn(root, "w:num", "w:numId");
     const abstract = element("w:abstractNum", { "w:abstractNumId": abstractId }, [
       valued("w:multiLevelType", "hybridMultilevel"),
-      ...Array.from({ length: LIST_LEVELS }, (_, level) =>
-        levelDefinition(kind, level, level === 0 ? start : 1),
-      ),
+      ...levels,
     ]);
     const instance = element("w:num", { "w:numId": numId }, [
       valued("w:abstractNumId", abstractId),

@@ -63,8 +63,8 @@ export interface InsertionPoint {
 /** New content, and how its formatting differs from that of the text that it attaches to. */
 export interface FormattedContent extends Content {
   readonly change?: PropertiesChange | undefined;
-  /** The run and wrappers that content from another place brings along, in place of that formatting. */
-  readonly origin?: Pick<Leaf, "run" | "wrappers">;
+  /** The links and the like that content from another place brings along, and its run if that keeps its look. */
+  readonly origin?: { readonly run?: XmlElement | null; readonly wrappers: readonly XmlElement[] };
 }
 
 /** Whether an element only marks a position, and so is kept when the text around it is deleted. */
@@ -308,11 +308,11 @@ function insertAt(
     ...inner.filter((each) => !(isInLink && isLink(each))),
     ...wrappers.slice(outer.length),
   ];
-  const added = content.map(({ change, origin, ...each }) =>
-    origin
-      ? { ...each, run: origin.run, wrappers: around(origin.wrappers) }
-      : { ...each, run: change ? formatted(change) : run, wrappers },
-  );
+  const added = content.map(({ change, origin, ...each }) => ({
+    ...each,
+    run: origin?.run !== undefined ? origin.run : change ? formatted(change) : run,
+    wrappers: origin ? around(origin.wrappers) : wrappers,
+  }));
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
   const edited = withLeaves(paragraph, all, editing);

@@ -26,7 +26,8 @@ export interface StoryPart {
 }
 
 /** The parts besides the main one that the engine creates when it needs them. */
-export type SidePart = "styles" | "numbering" | "comments" | "commentsExtended" | "settings";
+export type SidePart =
+  "styles" | "numbering" | "comments" | "commentsExtended" | "settings" | "footnotes" | "endnotes";
 
 const WORD_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 

@@ -18,9 +18,9 @@ export const EMPTY_PACKAGE: PackageState = { parts: new Map() };
 
 const sources = new WeakMap<PackageState, Uint8Array>();
 
-/** Opens a ZIP package. Parts are parsed when they are first used. */
-export function readPackage(bytes: Uint8Array): PackageState {
-  const entries = readZip(bytes);
+/** Opens a ZIP package of at most so many megabytes unpacked. Parts are parsed when they are first used. */
+export function readPackage(bytes: Uint8Array, megabytes?: number): PackageState {
+  const entries = readZip(bytes, megabytes);
   const state = { parts: new Map(entries.map((entry) => [entry.name.toLowerCase(), entry])) };
   if (state.parts.size < entries.length) throw new Error("two of its parts have the same name");
   sources.set(state, bytes);

@@ -21,7 +21,7 @@ interface Listing {
   offset: number;
 }
 
-const MAX_UNPACKED_BYTES = 500 * 1024 * 1024;
+const BYTES_PER_MEGABYTE = 1024 * 1024;
 const STORED = 0;
 const DEFLATED = 8;
 const LOCAL_HEADER = 0x04034b50;
@@ -46,14 +46,14 @@ export function zipEntry(name: string, bytes: Uint8Array, store = false): ZipEnt
 }
 
 /** Unpacks and verifies every file of an archive. Throws the reason why it can't be trusted. */
-export function readZip(bytes: Uint8Array): ZipEntry[] {
+export function readZip(bytes: Uint8Array, megabytes = 500): ZipEntry[] {
   if (bytes.length === 0) throw new Error(EMPTY);
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   if (bytes.length >= 4 && view.getUint32(0, true) === COMPOUND_FILE) throw new Error(ENCRYPTED);
   try {
     const listings = readDirectory(bytes, view).filter(({ name }) => !name.endsWith("/"));
-    if (listings.reduce((sum, { size }) => sum + size, 0) > MAX_UNPACKED_BYTES) {
-      throw new Error("it would unpack to more than 500 MB");
+    if (listings.reduce((sum, { size }) => sum + size, 0) > megabytes * BYTES_PER_MEGABYTE) {
+      throw new Error(`it would unpack to more than ${megabytes} MB`);
     }
     return listings.map((listing) => unpack(bytes, view, listing));
   } catch (error) {

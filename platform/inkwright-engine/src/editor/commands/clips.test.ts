@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { storeOf } from "../../document/document.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
-import { isSamePackage } from "../../package/package.ts";
+import { isSamePackage, packageBytes, readPackage } from "../../package/package.ts";
 import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/documents.ts";
 import {
   ann,
@@ -23,8 +23,16 @@ import {
   picture,
   run,
   table,
+  zipOf,
 } from "../../testing/docx-fixture.ts";
-import { clipOf, pasteClip } from "./clips.ts";
+import {
+  type Clip,
+  clipOf,
+  clipOfDocument,
+  documentOfClip,
+  pasteClip,
+  pasteForeignClip,
+} from "./clips.ts";
 import { cutSelection } from "./deleting.ts";
 import { insertPicture } from "./pages.ts";
 import { type EditorMode, Session } from "./session.ts";
@@ -94,7 +102,7 @@ test.each<[string, string, FixtureParts?]>([
     "a table that text precedes",
     paragraph("above") +
       table([
-        ["a", picture()],
+        ["a", paragraph(picture())],
         ["c", "d"],
       ]),
   ],
@@ -290,4 +298,126 @@ test("a picture whose insertion was undone can still be pasted", async () => {
     ([, target]) => target,
   );
   expect(new Set(targets).size).toBe(2);
+});
+
+const styleNamed = (id: string, name: string, look = "") =>
+  `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${look}</w:style>`;
+
+/** What another window reads from the clipboard. */
+function throughClipboard(clip: Clip): Clip {
+  const state = readPackage(packageBytes(documentOfClip(clip)));
+  return clipOfDocument(state, clip.startsWhole, clip.endsWhole);
+}
+
+test("a clause goes into another contract with its style, numbers, notes, tables, pictures and links", async () => {
+  const clause = [
+    paragraph("Rent", '<w:pStyle w:val="Heading1"/>'),
+    listItem(["It is 10", run("6", '<w:vertAlign w:val="superscript"/>'), noteReference(2)]),
+    listItem("in euros", 1, 1),
+    paragraph("As agreed", '<w:pStyle w:val="Own"/>'),
+    table([["a", paragraph(picture())]]),
+    paragraph(["see ", "<m:oMath><m:r><m:t>x</m:t></m:r></m:oMath>"]),
+  ];
+  const source = await sessionOn(clause, {
+    styles:
+      styleNamed("Heading1", "heading 1") +
+      styleNamed("Own", "Quoted clause", '<w:rPr><w:i/><w:vanish w:val="0"/></w:rPr>'),
+    numbering: NUMBERING,
+    footnotes: note(2, "With heating."),
+  });
+  const clip = throughClipboard(source.copy([0, 0], [6]));
+  const other = await sessionOn(
+    [listItem("First"), paragraph("more"), listItem("Second"), paragraph()],
+    { styles: styleNamed("berschrift1", "heading 1"), numbering: NUMBERING },
+  );
+  other.select([3]);
+  other.session.run(pasteForeignClip(clip));
+  const markup = await markupOf(other.document);
+  expect(markup).toContain('<pPr><pStyle val="berschrift1"/></pPr><r><t>Rent');
+  expect(markup).toMatch(
+    /<ilvl val="0"\/><numId val="1"\/><\/numPr><\/pPr><r><t>It is 10<.*<ilvl val="1"\/><numId val="1"/,
+  );
+  expect(markup).toMatch(/<vertAlign val="superscript"\/><\/rPr><t>6<.*footnoteReference/);
+  expect(markup).toMatch(
+    /<tbl>.*<drawing>.*<\/tbl><p><r><t>see <\/t><\/r><m:oMath[^>]*><m:r><m:t>x</,
+  );
+  expect(await markupOf(other.document, "footnotes")).toContain("With heating.");
+  expect(await markupOf(other.document, "styles")).toMatch(/name val="Quoted clause".*<i\/>/);
+  const reopened = await open(await other.document.export({ format: "docx" }));
+  expect(await textsOf(reopened)).toEqual(await textsOf(other.document));
+});
+
+test("nothing that one doesn't read leaves a document with a copied passage", async () => {
+  const { copy } = await sessionOn(
+    [
+      paragraph([
+        "We offer 900 euros",
+        run(" (up to 1200)", "<w:vanish/>"),
+        deleted("or 1300", ann(4)),
+        inserted(" net", { id: 5, author: "Secretary" }),
+        commented(".", 3),
+        field("REF hidden_bookmark", " Regards"),
+        BOOKMARK,
+      ]),
+      paragraph(run("All hidden", "<w:vanish/>"), "<w:rPr><w:vanish/></w:rPr>"),
+      paragraph("not selected"),
+    ],
+    { comments: comment("Really?", ann(3)) },
+  );
+  const files = partsOf(packageBytes(documentOfClip(copy([0, 0], [1]))));
+  const all = Object.values(files).join("");
+  expect(all.replace(/<.*?>/g, "").trim()).toBe("We offer 900 euros net. Regards5.2");
+  expect(all).not.toMatch(/Ann|Secretary|bookmark|REF|comment|rsid/);
+});
+
+test("a document that a web page put on the clipboard brings text, and nothing that does something", async () => {
+  const link = (id: string, text: string) => `<w:hyperlink r:id="${id}">${run(text)}</w:hyperlink>`;
+  const files = partsOf(
+    docxOf([
+      paragraph([
+        field('DDEAUTO c:\\\\cmd.exe "/k calc"', "one"),
+        link("page", "two"),
+        link("file", "three"),
+        link("script", "four"),
+      ]),
+      '<w:altChunk r:id="file"/>',
+      paragraph(
+        [
+          `<w:r><w:object><o:OLEObject xmlns:o="urn:o" r:id="file"/></w:object></w:r>`,
+          run("five", '<w:rFonts w:ascii="Arial" r:id="file"/>'),
+        ],
+        '<w:pBdr><w:top w:val="single"/><w:object r:id="file"/></w:pBdr>',
+      ),
+      '<w:sectPr><w:headerReference w:type="default" r:id="file"/></w:sectPr>',
+    ]),
+  );
+  const address = (id: string, target: string) =>
+    `<Relationship Id="${id}" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/hyperlink" Target="${target}" TargetMode="External"/>`;
+  const links = "word/_rels/document.xml.rels";
+  const hostile = zipOf({
+    ...files,
+    [links]: files[links]!.replace(
+      "</Relationships>",
+      `${address("page", "https://example.org/a")}${address("file", "file:///c:/a.exe")}${address("script", "javascript:alert(1)")}</Relationships>`,
+    ),
+  });
+  const { document, session } = await sessionOn([paragraph()]);
+  session.run(pasteForeignClip(clipOfDocument(readPackage(hostile))));
+  const saved = partsOf(await document.export({ format: "docx" }));
+  expect(await textsOf(document)).toEqual(["onetwothreefour", "five"]);
+  expect(saved[links]).toContain("https://example.org/a");
+  expect(Object.values(saved).join("")).not.toMatch(/DDE|object|altChunk|c:\/|javascript|header/i);
+});
+
+test("a part of a paragraph from another document looks like the text that it joins", async () => {
+  const source = await sessionOn([
+    paragraph([run("our rent", '<w:b/><w:sz w:val="40"/>'), " is due"]),
+  ]);
+  const clip = throughClipboard(source.copy([0, 4], [0, 11]));
+  const { document, session, select } = await sessionOn([paragraph(run("The ", "<w:i/>"))]);
+  select([0]);
+  session.run(pasteForeignClip(clip));
+  expect(await markupOf(document)).toBe(
+    "<p><r><rPr><i/></rPr><t>The </t></r><r><rPr><b/><bCs/><i/></rPr><t>rent</t></r><r><rPr><i/></rPr><t> is</t></r></p>",
+  );
 });

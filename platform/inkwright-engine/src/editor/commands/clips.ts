@@ -6,21 +6,37 @@ import {
   restoredProperties,
   revisionMark,
 } from "../../edits/editing.ts";
-import { formatMark, untrackedProperties } from "../../edits/formatting.ts";
+import {
+  formatMark,
+  formattingChange,
+  type PropertiesChange,
+  untrackedProperties,
+  withValue,
+} from "../../edits/formatting.ts";
 import { contentOfText, withLeaves } from "../../edits/leaves.ts";
 import { withMergesRestarted } from "../../edits/merges.ts";
 import type { Excerpt } from "../../edits/moved-ranges.ts";
+import { copyAsRead } from "../../edits/readable-copy.ts";
 import { transformed, updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
 import { type FormattedContent, isMarker, withOnlyRange } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
 import { BLOCK_WRAPPERS, blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
-import { type Leaf, piecesOf, plainTextOf } from "../../model/pieces.ts";
-import { markPropertiesOf, updateProperties, withProperty } from "../../model/properties.ts";
+import { formattingOf } from "../../model/formatting.ts";
+import { bodyOf, mainPartOf, packageAround } from "../../model/parts.ts";
+import { isLink, type Leaf, OBJECT_CHARACTER, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import {
+  markPropertiesOf,
+  propertyValue,
+  updateProperties,
+  withProperty,
+} from "../../model/properties.ts";
 import { mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
+import { declarations } from "../../xml/namespaces.ts";
 import {
+  cached,
   child,
   element,
   elementsOf,
@@ -31,7 +47,7 @@ import {
   type XmlElement,
 } from "../../xml/tree.ts";
 import { commonContainer, isWholeParagraph, withPropertiesOf } from "./deleting.ts";
-import { isInBodyText } from "./pages.ts";
+import { isInBodyText, pageAt } from "./pages.ts";
 import {
   type Command,
   caretAt,
@@ -121,12 +137,66 @@ export function pasteClip(clip: Clip): Command {
       editing,
     );
     const place = { ...snapshot, state };
-    const [first, ...others] = isInBodyText(place) ? blocks : blocks.map(withoutSection);
-    if (!first) return undefined;
-    return first.name === "w:p" && others.length === 0
-      ? pasteParagraph(place, first, clip.startsWhole, editing)
-      : pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
+    return paste(place, clip, isInBodyText(place) ? blocks : blocks.map(withoutSection), editing);
   };
+}
+
+/**
+ * Puts a piece of another document in the place of the selection, as one reads it. A part of a paragraph only keeps
+ * its emphasis and looks like the text around it otherwise.
+ */
+export function pasteForeignClip(clip: Clip): Command {
+  return (snapshot, editing) => {
+    const [chosen] = selectedStretches(snapshot);
+    if (!chosen) return undefined;
+    const { part } = mustLocate(snapshot.state, chosen.paragraph.key);
+    const { width, left, right } = pageAt(snapshot);
+    const destination = {
+      part: part.name,
+      paragraph: chosen.paragraph,
+      width: (width - left - right) / 20,
+    };
+    const { state, blocks } = copyAsRead(clip, snapshot.state, destination, editing);
+    const joins = !clip.startsWhole || !isWholeParagraph(chosen);
+    return paste({ ...snapshot, state }, clip, blocks, editing, joins);
+  };
+}
+
+/** A document with nothing but what one reads of a clip, which can be given to others. */
+export function documentOfClip(clip: Clip): PackageState {
+  const root = element("w:document", declarations(["w", "r"]), [element("w:body")]);
+  const document = packageAround(root);
+  const { state, blocks } = copyAsRead(
+    clip,
+    document,
+    { part: mainPartOf(document), paragraph: undefined, width: Infinity },
+    beginEditing(document, null),
+  );
+  return updateElement(state, bodyOf(state).key, (body) => withChildren(body, blocks));
+}
+
+/** Everything in the body of a document. Its ends are those of whole paragraphs unless it is said otherwise. */
+export function clipOfDocument(state: PackageState, startsWhole = true, endsWhole = true): Clip {
+  return {
+    state,
+    part: mainPartOf(state),
+    blocks: blocksOf(bodyOf(state)),
+    startsWhole,
+    endsWhole,
+  };
+}
+
+function paste(
+  place: Snapshot,
+  clip: Clip,
+  [first, ...others]: readonly XmlElement[],
+  editing: Editing,
+  joins = false,
+): Snapshot | undefined {
+  if (!first) return undefined;
+  return first.name === "w:p" && others.length === 0
+    ? pasteParagraph(place, first, clip.startsWhole, joins, editing)
+    : pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
 }
 
 /**
@@ -150,13 +220,31 @@ function withoutSection(block: XmlElement): XmlElement {
   return updateProperties(block, "w:pPr", (properties) => without(properties, "w:sectPr"));
 }
 
-function contentOf(paragraph: XmlElement): FormattedContent[] {
-  return piecesOf(paragraph).map(({ element: own, type, text, run, wrappers }) => ({
-    element: own,
-    type,
-    text,
-    origin: { run, wrappers },
-  }));
+/** The content of a paragraph as it is, or with no more than the emphasis of its text. */
+function contentOf(paragraph: XmlElement, joins = false): FormattedContent[] {
+  const emphasisOf = cached((run: XmlElement): PropertiesChange => {
+    const properties = child(run, "w:rPr");
+    const { bold, italic, underline, strikeout, verticalAlign } = formattingOf(properties);
+    const emphasis = { bold, italic, underline, strikeout, verticalAlign };
+    const set = Object.entries(emphasis).filter(([, value]) => value !== null);
+    return formattingChange(Object.fromEntries(set));
+  });
+  const styleOfLink = cached(
+    (run: XmlElement): PropertiesChange =>
+      (properties) =>
+        withValue(
+          emphasisOf(run)(properties),
+          "w:rStyle",
+          propertyValue(child(run, "w:rPr"), "w:rStyle") ?? null,
+        ),
+  );
+  return piecesOf(paragraph).map(({ element: own, type, text, run, wrappers }) => {
+    const content = { element: own, type, text };
+    if (!joins || !run || text === OBJECT_CHARACTER)
+      return { ...content, origin: { run, wrappers } };
+    const change = wrappers.some(isLink) ? styleOfLink(run) : emphasisOf(run);
+    return { ...content, change, origin: { wrappers } };
+  });
 }
 
 /** The text of one paragraph joins the text around it. An empty paragraph becomes like a whole one. */
@@ -164,9 +252,10 @@ function pasteParagraph(
   snapshot: Snapshot,
   paragraph: XmlElement,
   isWhole: boolean,
+  joins: boolean,
   editing: Editing,
 ): Snapshot | undefined {
-  const pasted = replaceSelection(snapshot, editing, contentOf(paragraph));
+  const pasted = replaceSelection(snapshot, editing, contentOf(paragraph, joins));
   if (!pasted) return undefined;
   const { state, paragraph: changed, range } = pasted;
   const isAlone = range.begin === 0 && range.end === plainTextOf(changed).length;
@@ -213,7 +302,7 @@ function linesOf(blocks: readonly XmlElement[]): FormattedContent[] {
     ...(index > 0 ? contentOfText("\n") : []),
     ...contentOf(paragraph)
       .filter(({ type }) => type === "text" || type === "tab" || type === "line-break")
-      .map((each) => ({ ...each, origin: { run: each.origin!.run, wrappers: [] } })),
+      .map((each) => ({ ...each, origin: { ...each.origin, wrappers: [] } })),
   ]);
 }
 

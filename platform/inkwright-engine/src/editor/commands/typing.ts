@@ -241,7 +241,7 @@ export function replaceSelection(
   const place = isPrompt
     ? { paragraph, begin: 0, end: plainTextOf(paragraph).length }
     : withWholeChoices(chosen, fillsIn);
-  const hasOwnLook = content.some(({ origin }) => origin);
+  const hasOwnLook = content.some(({ origin }) => origin?.run);
   const look = hasOwnLook ? undefined : lookFromAbove(state, place.paragraph, editing);
   const takeOver: PropertiesChange = (properties) => withMissing(properties, look ?? []);
   let edited = replaceContent(place.paragraph, place, content, editing);

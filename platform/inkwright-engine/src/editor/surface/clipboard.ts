@@ -5,9 +5,10 @@ import { formattingOf } from "../../model/formatting.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
 import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
+import { packageBytes, readPackage } from "../../package/package.ts";
 import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
 import { child, element, type XmlNode } from "../../xml/tree.ts";
-import { type Clip, clipOf } from "../commands/clips.ts";
+import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
 import type { ClippedPicture, Clipping } from "../commands/pasting.ts";
 import { selectedPieces, selectedText } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
@@ -36,6 +37,12 @@ const leftOut = new Map<string, string>();
 /** The type under which the clipboard has the name of the last clip. */
 const CLIP_TYPE = "application/x-inkwright-clip";
 
+/** The type under which it has a document with what one reads of the clip. */
+const DOCUMENT_TYPE = "application/x-inkwright-document";
+
+/** Any page can write to the clipboard, also a small archive that unpacks to a giant one. */
+const MOST_UNPACKED_MEGABYTES = 60;
+
 /** The piece of a document that was copied last on this page. */
 let lastClip: { name: string; store: DocumentStore; clip: Clip } | undefined;
 
@@ -52,6 +59,10 @@ export function writeSelection({ snapshot, store }: Session, data: DataTransfer)
   if (clip) {
     lastClip = { name: crypto.randomUUID(), store, clip };
     data.setData(CLIP_TYPE, lastClip.name);
+    const { startsWhole, endsWhole } = clip;
+    const document = packageBytes(documentOfClip(clip)).toBase64();
+    if (document.length < PICTURE_ROOM)
+      data.setData(DOCUMENT_TYPE, JSON.stringify({ startsWhole, endsWhole, document }));
   }
   const { part } = mustLocate(state, selection.anchor.key);
   let room = PICTURE_ROOM;
@@ -102,6 +113,20 @@ export function writeSelection({ snapshot, store }: Session, data: DataTransfer)
 export function readClip({ store }: Session, data: DataTransfer): Clip | undefined {
   const isOwn = lastClip?.store === store && data.getData(CLIP_TYPE) === lastClip.name;
   return isOwn ? lastClip!.clip : undefined;
+}
+
+/** What was copied in another document, also in another window; nothing if the clipboard has something else. */
+export function readForeignClip(data: DataTransfer): Clip | undefined {
+  const text = data.getData(DOCUMENT_TYPE);
+  if (!text) return undefined;
+  try {
+    const { startsWhole, endsWhole, document } = JSON.parse(text);
+    const state = readPackage(Uint8Array.fromBase64(document), MOST_UNPACKED_MEGABYTES);
+    return clipOfDocument(state, startsWhole === true, endsWhole === true);
+  } catch {
+    // Something else wrote it. The text is on the clipboard, too.
+    return undefined;
+  }
 }
 
 /**

@@ -4,7 +4,7 @@ import type { EditorProps, EditorView } from "prosemirror-view";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
-import { pasteClip } from "../commands/clips.ts";
+import { pasteClip, pasteForeignClip } from "../commands/clips.ts";
 import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
@@ -12,7 +12,13 @@ import { type ClippedPicture, pasteClipping } from "../commands/pasting.ts";
 import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
-import { readClip, readClipping, readPictureFile, writeSelection } from "./clipboard.ts";
+import {
+  readClip,
+  readClipping,
+  readForeignClip,
+  readPictureFile,
+  writeSelection,
+} from "./clipboard.ts";
 import { selectionBetween } from "./positions.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
@@ -121,8 +127,9 @@ function handleInput(session: Session, view: EditorView, event: InputEvent): voi
 /** The browser itself leaves out the HTML when the person pastes without formatting. */
 async function paste(session: Session, data: DataTransfer): Promise<void> {
   const clip = readClip(session, data);
-  if (clip) {
-    session.run(pasteClip(clip));
+  const foreign = clip ? undefined : readForeignClip(data);
+  if (clip || foreign) {
+    session.run(clip ? pasteClip(clip) : pasteForeignClip(foreign!));
     return;
   }
   // Reading and turning pictures takes a while, in which the person may type on.
