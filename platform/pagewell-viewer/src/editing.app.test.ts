@@ -5,7 +5,9 @@ import {
   addAnnotation,
   addForm,
   addStickyNote,
+  addTotal,
   alteredLease,
+  certifiedLease,
   encryptedLease,
   inlineFirstPage,
   leasePdf,
@@ -104,6 +106,26 @@ test("a highlight is made, recoloured, commented on and undone, one version for 
   await viewer.button("Undo").click();
   await viewer.expectEdit("annotations.delete");
   expect(await (await viewer.save()).listAnnotations()).toEqual([]);
+});
+
+test("a passage that goes on over the page's end is highlighted on both pages", async () => {
+  const viewer = await view(await leasePdf());
+  const { mouse } = viewer.page;
+  await viewer.frame.getByTitle("Zoom", { exact: true }).selectOption("0.5");
+  await viewer.frame.locator(".Ormskel-Scroll").evaluate((scroller) => (scroller.scrollTop = 150));
+  await viewer.pickTool("Highlight", "highlightEditing");
+  const from = (await viewer.deposit.boundingBox())!;
+  const to = (await viewer.pdfPage(2).getByText("Section 2").boundingBox())!;
+  await mouse.move(from.x + 1, from.y + from.height / 2);
+  await mouse.down();
+  await mouse.move(to.x + to.width - 1, to.y + to.height / 2, { steps: 9 });
+  await mouse.up();
+  await viewer.expectEdit("annotations.create");
+  const lineHeight = expect.toSatisfy((height) => height < 20);
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([
+    { type: "highlight", pageIndex: 0, rects: [{ height: lineHeight }] },
+    { type: "highlight", pageIndex: 1, rects: [{ height: lineHeight }] },
+  ]);
 });
 
 test("saves in the middle of typing have the text so far and leave the caret alone", async () => {
@@ -709,10 +731,25 @@ test("a text of the file whose letters are all taken away is gone from the file"
   expect(await (await viewer.save()).listAnnotations()).toEqual([]);
 });
 
+test("a total that the form would work out can be corrected, and the viewer says so", async () => {
+  const viewer = await view(
+    await alteredLease((pdf) => {
+      addForm(pdf);
+      addTotal(pdf);
+    }),
+  );
+  await viewer.frame.getByRole("status").getByText("Check its totals").waitFor();
+  await viewer.frame.locator('[name="total"]').fill("900");
+  await viewer.expectEdit("formFieldValues.update");
+  expect((await (await viewer.save()).listFields()).at(-1)).toMatchObject({ value: "900" });
+});
+
 test.each([
   ["the file is damaged", async () => withDamagedRevision(await alteredLease(addForm)), true],
   ["its author forbids changes", () => encryptedLease({ permissions: {} }), true],
   ["only filling in", () => encryptedLease({ permissions: { fillingForms: true } }), false],
+  ["any change would break its certificate", () => certifiedLease(1), true],
+  ["certificate of this PDF allows only filling in", () => certifiedLease(2), false],
 ])("a file says that %s, and offers no tool", async (reason, make, isFormLocked) => {
   const viewer = await view(await make());
   await viewer.frame.getByRole("status").getByText(reason).waitFor();

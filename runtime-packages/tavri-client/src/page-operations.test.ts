@@ -56,6 +56,23 @@ test.each<[string, Operation<BufferOutput | BufferOutput[]>]>([
   expect((await Promise.all(results.map(pagesOf))).join(" | ")).toBe(expected);
 });
 
+test("each copy of a form keeps its own values when they are merged", async () => {
+  const formOf = async (name: string) => {
+    const pdf = await PDFDocument.create();
+    for (const _ of ["first", "second"]) pdf.addPage();
+    const field = pdf.getForm().createTextField("person.name");
+    for (const page of pdf.getPages()) field.addToPage(page);
+    field.setText(name);
+    return pdf.save();
+  };
+  const [anna, ben] = [await formOf("Anna"), await formOf("Ben")];
+  const { buffer } = await (await start()).client.merge([anna, ben, anna]);
+  const form = (await PDFDocument.load(buffer)).getForm();
+  const names = ["person.name", "person (2).name", "person (3).name"];
+  expect(form.getFields().map((field) => field.getName())).toEqual(names);
+  expect(names.map((name) => form.getTextField(name).getText())).toEqual(["Anna", "Ben", "Anna"]);
+});
+
 /** Each page draws a form that draws another one with the text. All share one list of resources. */
 async function pdfOfSharedForms(...texts: string[]): Promise<Uint8Array> {
   const pdf = await PDFDocument.create();

@@ -45,10 +45,19 @@ export function VersionPicker({
       <Menu
         {...menu}
         aria-label="Version history"
-        items={versions.map(({ version }) => ({
-          id: versionKey(version),
-          label: `Revision ${version}`,
-        }))}
+        items={[
+          {
+            id: "revisions",
+            title:
+              versions.length > 1
+                ? "Earlier revisions stay in the file, also when you send it."
+                : undefined,
+            children: versions.map(({ version }) => ({
+              id: versionKey(version),
+              label: `Revision ${version}`,
+            })),
+          },
+        ]}
         isDisabled={versions.length === 0}
         placement="bottom start"
         selectionMode="single"

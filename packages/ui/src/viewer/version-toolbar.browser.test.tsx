@@ -74,6 +74,8 @@ test("the picker lists the revisions, and chooses the current one as the file", 
   await expect
     .element(page.getByRole("menuitemradio").first())
     .toMatchTextContent("Revision 5CurrentOn screen7.5 KB · 55555555");
+  const warning = page.getByText("Earlier revisions stay in the file, also when you send it.");
+  await expect.element(warning).toBeVisible();
   expect(await accessibilityViolations()).toEqual([]);
   await option(5).click();
   await expect.element(option(5)).not.toBeInTheDocument();

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   addForm,
+  addTotal,
   alteredLease,
   unopened,
   versionsAdded,
@@ -16,9 +17,9 @@ import { serveLiveHost } from "../testing/live-host-server.ts";
 import { pdfTools } from "./pdf-tools.ts";
 
 /** The tools of a job whose folder holds lease.pdf. */
-async function toolsOn(host?: LiveHost) {
+async function toolsOn(host?: LiveHost, alter = addForm) {
   const root = temporaryFolder();
-  const original = await alteredLease(addForm);
+  const original = await alteredLease(alter);
   writeFileSync(join(root, "lease.pdf"), original);
   writeFileSync(join(root, "notes.md"), "");
   const pdfs = new PdfAccess(host, new OpenDocuments(host));
@@ -50,6 +51,17 @@ test("without the app, each call appends one version to the file", async () => {
   expect(await use("inspect_pdf", { find: "Section 3" })).toMatch(
     /^Matches: 1\n\{"page":3,"rects"/,
   );
+});
+
+test("the agent learns which totals it has to fill in, as long as it hasn't", async () => {
+  const { use } = await toolsOn(undefined, (pdf) => {
+    addForm(pdf);
+    addTotal(pdf);
+  });
+  const fill = (name: string) => use("fill_pdf_form", { fields: [{ name, value: "900" }] });
+  expect(await use("inspect_pdf", {})).toMatch(/"calculated":true}\n.* fill them in: "total"\.$/);
+  expect(await fill("surname")).toContain('fill them in: "total"');
+  expect(await fill("total")).toBe("Filled in. lease.pdf is saved.");
 });
 
 test.each([

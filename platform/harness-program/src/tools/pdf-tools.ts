@@ -1,5 +1,6 @@
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
+import type { FieldRecord } from "@kyr/pagewell-viewer/edits/fields.ts";
 import type { NewAnnotation } from "@kyr/pagewell-viewer/edits/requests.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
 import type { PdfAccess, PdfWork } from "../app/pdf-access.ts";
@@ -60,7 +61,8 @@ export function pdfTools(files: JobFiles, pdfs: PdfAccess, author: string | unde
         const annotations = await call("listAnnotations", pageIndex);
         const fields = await call("listFields");
         const fieldsHere = fields.filter((field) => !page || field.pageIndex === pageIndex);
-        return `${listing("Annotations", annotations)}\n${listing("Form fields", fieldsHere)}`;
+        const lists = [listing("Annotations", annotations), listing("Form fields", fieldsHere)];
+        return [...lists, ...uncalculated(fieldsHere)].join("\n");
       });
     },
   });
@@ -114,7 +116,10 @@ export function pdfTools(files: JobFiles, pdfs: PdfAccess, author: string | unde
     run: ({ path, fields }, stoppable) =>
       change(path, stoppable, async (call) => {
         await call("setFields", Object.fromEntries(fields.map(({ name, value }) => [name, value])));
-        return "Filled in.";
+        const others = (await call("listFields")).filter(
+          (field) => !fields.some(({ name }) => name === field.name),
+        );
+        return ["Filled in.", ...uncalculated(others)].join(" ");
       }),
   });
 
@@ -124,6 +129,15 @@ export function pdfTools(files: JobFiles, pdfs: PdfAccess, author: string | unde
 function requirePdf(file: FoundFile): FoundFile {
   if (classifyDocument(file.name) === "pdf") return file;
   throw new Error(`${file.name} is no PDF.`);
+}
+
+/** A sentence about the fields that the form would work out, if there are any. */
+function uncalculated(fields: readonly FieldRecord[]): string[] {
+  const names = fields.filter(({ calculated }) => calculated).map(({ name }) => `"${name}"`);
+  if (names.length === 0) return [];
+  return [
+    `No script of the form runs here, so its own sums keep their old values. Work them out and fill them in: ${names.join(", ")}.`,
+  ];
 }
 
 /** One line of JSON for each item, with its page counted from 1 as everywhere in the tools. */

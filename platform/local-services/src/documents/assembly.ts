@@ -61,7 +61,12 @@ export async function assemblePdf(
     throw notSupported("the pages of this PDF");
   }
   const { withoutUnusedDrawings } = await import("./unused-drawings.ts");
-  const pruned = await withoutUnusedDrawings(bytes);
+  const { withOwnFieldNames } = await import("./form-names.ts");
+  const sources: number[] = [];
+  for (const [source, { pageIndices }] of entries.entries()) {
+    for (const place of pageIndices) sources[place] = source;
+  }
+  const pruned = await withOwnFieldNames(await withoutUnusedDrawings(bytes), sources);
   return rotations.some(Boolean) ? rotated(pruned, rotations) : pruned;
 }
 

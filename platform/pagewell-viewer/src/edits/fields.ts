@@ -19,6 +19,8 @@ export interface FieldRecord {
   options?: string[];
   maxLength?: number;
   readOnly?: true;
+  /** Whether the form would work the value out by a script. None of a PDF's scripts runs. */
+  calculated?: true;
 }
 
 /** The fields of pdf.js's widget data that this package reads. */
@@ -37,6 +39,8 @@ interface Widget {
   buttonValue?: string | null;
   multiSelect?: boolean;
   options?: { exportValue: string }[];
+  /** The widget's scripts, by the event that would run them. */
+  actions: ReadonlyMap<string, unknown> | null;
 }
 
 interface Field {
@@ -47,6 +51,14 @@ interface Field {
 /** Lists the fields that can hold a value: no push buttons or signatures. */
 export async function listFields(document: PDFDocumentProxy): Promise<FieldRecord[]> {
   return [...(await readFields(document)).values()].map(({ record }) => record);
+}
+
+/** The ids of the widgets whose values the form would work out. */
+export async function calculatedWidgets(document: PDFDocumentProxy): Promise<ReadonlySet<string>> {
+  const hasAny = await document.getCalculationOrderIds();
+  const fields = hasAny && (await document.getFieldObjects());
+  const widgets = [...(fields?.values() ?? [])].flat() as Widget[];
+  return new Set(widgets.filter(isCalculated).map(({ id }) => id));
 }
 
 /** Plans new values, by field name. Throws for an unknown field or a value that it cannot take. */
@@ -110,11 +122,16 @@ async function readFields(document: PDFDocumentProxy): Promise<Map<string, Field
         rect,
         ...(widget.alternativeText && { label: widget.alternativeText }),
         ...(widget.maxLen && { maxLength: widget.maxLen }),
-        ...(widget.readOnly && { readOnly: true }),
+        // Authors lock their totals, which then have to be entered here all the same.
+        ...(isCalculated(widget) ? { calculated: true } : widget.readOnly && { readOnly: true }),
       };
       return [name, { record, widgets }];
     }),
   );
+}
+
+function isCalculated({ actions }: Widget): boolean {
+  return Boolean(actions?.has("Calculate"));
 }
 
 function holdsValue({ fieldType, checkBox, radioButton }: Widget): boolean {

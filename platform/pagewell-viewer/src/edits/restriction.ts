@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import { appendableFile } from "./appendable-file.ts";
+import { type CertifiedChanges, certifiedChanges } from "./certificate.ts";
 
 /** Why a PDF cannot be annotated. */
 export interface Restriction {
@@ -30,6 +31,18 @@ const XFA_FORM: Restriction = {
 const MAY_ANNOTATE = 0x20;
 const MAY_FILL_FORMS = 0x100;
 
+const BY_CERTIFICATE: Record<CertifiedChanges, Restriction | null> = {
+  none: {
+    reason: "This PDF is read-only because any change would break its certificate.",
+    allowsFields: false,
+  },
+  fields: {
+    reason: "The certificate of this PDF allows only filling in its form.",
+    allowsFields: true,
+  },
+  all: null,
+};
+
 /** What keeps a file from being edited, or null. `document` was opened from the bytes. */
 export async function restrictionOf(
   bytes: Uint8Array,
@@ -37,8 +50,10 @@ export async function restrictionOf(
 ): Promise<Restriction | null> {
   if (document.isPureXfa) return XFA_FORM;
   if (!appendableFile(bytes)) return DAMAGED;
+  const byCertificate = BY_CERTIFICATE[await certifiedChanges(bytes, document)];
+  if (byCertificate?.allowsFields === false) return byCertificate;
   const permissions = await document.getPermissions();
-  if (!permissions || permissions.has(MAY_ANNOTATE)) return null;
+  if (!permissions || permissions.has(MAY_ANNOTATE)) return byCertificate;
   return permissions.has(MAY_FILL_FORMS)
     ? { reason: "The author of this PDF allows only filling in its form.", allowsFields: true }
     : { reason: "This PDF is read-only because its author forbids changes.", allowsFields: false };

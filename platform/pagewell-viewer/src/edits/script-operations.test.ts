@@ -6,6 +6,7 @@ import {
   addForm,
   addStickyNote,
   alteredLease,
+  certifiedLease,
   encryptedLease,
   leasePdf,
   open,
@@ -181,12 +182,24 @@ test.each([
   ["is damaged", async () => withDamagedRevision(await leasePdf())],
   ["forbids changes", () => encryptedLease({ permissions: {} })],
   ["only filling in its form", () => encryptedLease({ permissions: { fillingForms: true } })],
+  ["would break its certificate", () => certifiedLease(1)],
+  ["certificate of this PDF allows only", () => certifiedLease(2)],
   ["protected by a password", () => encryptedLease({ userPassword: "view" })],
   ["form is of an old kind", xfaForm],
   ["cannot be saved", async () => withXfa(await alteredLease(addForm))],
 ])("a file that says %s takes no annotation", async (message, make) => {
   await expect(unopened(await make()).addAnnotations([text])).rejects.toThrow(message);
 });
+
+test.each([3, undefined] as const)(
+  "a signed file can be commented on at level %s",
+  async (level) => {
+    const signed = await certifiedLease(level);
+    const pdf = unopened(signed);
+    await pdf.addAnnotations([text]);
+    expect(versionsAdded(signed, pdf.export())).toBe(1);
+  },
+);
 
 test("overlapping rectangles are cut into pieces that cover each point once", () => {
   const pieces = withoutOverlaps([

@@ -1,4 +1,4 @@
-import { PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
+import { PDFDocument, PDFHexString, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { nodePdfOpener } from "../edits/open-in-node.ts";
 import { editUnopenedPdf } from "../edits/unopened-pdf.ts";
@@ -48,6 +48,18 @@ export function addForm(pdf: PDFDocument): void {
   city.addToPage(page, box(430, 150));
 }
 
+/** Gives the first page a locked field whose value a script of the form would work out. */
+export function addTotal(pdf: PDFDocument): void {
+  const [form, page] = [pdf.getForm(), pdf.getPage(0)];
+  const total = form.createTextField("total");
+  total.setText("500");
+  total.enableReadOnly();
+  total.addToPage(page, { x: 72, y: 400, width: 150, height: 14 });
+  const C = { S: "JavaScript", JS: PDFString.of("event.value = 1") };
+  total.acroField.dict.set(PDFName.of("AA"), pdf.context.obj({ C }));
+  form.acroForm.dict.set(PDFName.of("CO"), pdf.context.obj([total.ref]));
+}
+
 /** Puts an annotation with these dictionary entries on the first page. */
 export function addAnnotation(pdf: PDFDocument, entries: Record<string, unknown>): void {
   const dictionary = pdf.context.obj({ Type: "Annot", ...entries } as never);
@@ -75,6 +87,42 @@ export function encryptedLease(options: Parameters<PDFDocument["encrypt"]>[0]) {
     addForm(pdf);
     pdf.encrypt({ ownerPassword: "owner", ...options });
   });
+}
+
+/**
+ * The lease with a form, signed. With a level, it is certified so that 1: nothing, 2: its form or 3: its
+ * comments, too, may be changed.
+ */
+export async function certifiedLease(level?: 1 | 2 | 3): Promise<Uint8Array> {
+  const pdf = await PDFDocument.load(await leasePdf());
+  addForm(pdf);
+  const { context, catalog } = pdf;
+  const unknown = 1_000_000_000;
+  const signature = context.register(
+    context.obj({
+      Type: "Sig",
+      Filter: "Adobe.PPKLite",
+      SubFilter: "adbe.pkcs7.detached",
+      ByteRange: [0, unknown, unknown, unknown],
+      Contents: PDFHexString.of("00".repeat(64)),
+      ...(level && {
+        Reference: [{ TransformMethod: "DocMDP", TransformParams: { P: level, V: "1.2" } }],
+      }),
+    }),
+  );
+  const field = { FT: "Sig", T: PDFString.of("author"), V: signature };
+  pdf.getForm().acroForm.addField(context.register(context.obj(field)));
+  pdf.getForm().acroForm.dict.set(PDFName.of("SigFlags"), context.obj(3));
+  if (level) catalog.set(PDFName.of("Perms"), context.obj({ DocMDP: signature }));
+  const file = Buffer.from(await pdf.save({ useObjectStreams: false }));
+  const start = file.indexOf("<0000");
+  const end = file.indexOf(">", start) + 1;
+  let place = file.indexOf("/ByteRange");
+  for (const offset of [start, end, file.length - end]) {
+    place = file.indexOf(String(unknown), place);
+    file.write(String(offset).padEnd(10), place);
+  }
+  return new Uint8Array(file);
 }
 
 /** The bytes followed by a revision whose cross-reference offset points nowhere. */

@@ -5,6 +5,9 @@ import type { ViewStateStore } from "./view-state.ts";
 const WIDGETS =
   ".textWidgetAnnotation, .choiceWidgetAnnotation, .buttonWidgetAnnotation, .xfaLayer :is(input, select, textarea, button)";
 
+const UNCALCULATED =
+  "This form's own sums aren't worked out here. Check its totals, and correct them yourself.";
+
 /** What may be edited: everything, the form alone, or nothing. */
 type Access = "all" | "fields" | "none";
 
@@ -14,6 +17,7 @@ export class Protection {
   readonly #tryWriting: () => Promise<void>;
   readonly #listeners: (() => void)[] = [];
   #restriction: Restriction | null = null;
+  #calculated: ReadonlySet<string> = new Set();
   #trial: Promise<void> | undefined;
 
   /** `tryWriting` rejects when nothing can be saved to the file. */
@@ -23,6 +27,7 @@ export class Protection {
     const guardWidgets = () => {
       for (const widget of pages.scroller.querySelectorAll<HTMLElement>(WIDGETS)) {
         widget.inert = this.access === "none";
+        if (this.#calculated.has(widget.dataset.annotationId!)) unlock(widget);
       }
     };
     pages.events.on("annotationlayerrendered", guardWidgets);
@@ -47,8 +52,20 @@ export class Protection {
     return this.#restriction?.reason;
   }
 
+  /** The sentences for the person. */
+  get notice(): string {
+    const isUncalculated = this.#calculated.size > 0 && this.access !== "none";
+    return [this.reason, isUncalculated && UNCALCULATED].filter(Boolean).join(" ");
+  }
+
   restrict(restriction: Restriction | null): void {
     this.#restriction = restriction;
+    this.#notify();
+  }
+
+  /** Leaves these widgets to the person, because the scripts that would fill them in don't run. */
+  openCalculated(widgets: ReadonlySet<string>): void {
+    this.#calculated = widgets;
     this.#notify();
   }
 
@@ -69,5 +86,13 @@ export class Protection {
 
   #notify(): void {
     for (const listener of this.#listeners) listener();
+  }
+}
+
+/** Lets a field be typed into whose author has locked it. pdf.js shows such a field as a picture. */
+function unlock(widget: HTMLElement): void {
+  widget.classList.add("sandboxModified");
+  for (const field of widget.querySelectorAll<HTMLInputElement>("input, textarea, select")) {
+    field.disabled = false;
   }
 }

@@ -5,12 +5,26 @@ import type { Pages } from "./pages.ts";
 export function textSelection(pages: Pages): TextSelection | null {
   const selection = document.getSelection();
   if (!selection || selection.isCollapsed) return null;
-  const range = selection.getRangeAt(0);
-  const touched = [...pages.scroller.querySelectorAll(".textLayer")]
-    .filter((layer) => range.intersectsNode(layer))
-    .map((layer) => pageIndexOf(layer));
+  const touched = touchedLayers(pages, selection.getRangeAt(0)).map((layer) => pageIndexOf(layer));
   if (touched.length === 0) return null;
   return { startPageIndex: touched[0]!, endPageIndex: touched.at(-1)!, text: selection.toString() };
+}
+
+/** The parts of a range that lie on one page each. */
+export function rangesByPage(pages: Pages, range: Range): Range[] {
+  return touchedLayers(pages, range).map((layer) => {
+    const part = document.createRange();
+    part.selectNodeContents(layer);
+    const { startContainer, startOffset, endContainer, endOffset } = range;
+    if (layer.contains(startContainer)) part.setStart(startContainer, startOffset);
+    if (layer.contains(endContainer)) part.setEnd(endContainer, endOffset);
+    return part;
+  });
+}
+
+function touchedLayers(pages: Pages, range: Range): Element[] {
+  const layers = [...pages.scroller.querySelectorAll(".textLayer")];
+  return layers.filter((layer) => range.intersectsNode(layer));
 }
 
 /** The index of the page that an element lies on. */

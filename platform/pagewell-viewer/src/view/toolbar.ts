@@ -30,8 +30,8 @@ export function createToolbar(parts: ToolbarParts): HTMLElement {
   const { search, protection } = parts;
   const notice = element("p", { className: "Ormskel-Notice", role: "status" });
   protection.follow(() => {
-    notice.textContent = protection.reason ?? "";
-    notice.hidden = !protection.reason;
+    notice.textContent = protection.notice;
+    notice.hidden = !protection.notice;
   });
   const controls = element(
     "div",

@@ -1,6 +1,7 @@
 import { AnnotationEditorType, type AnnotationEditorUIManager } from "pdfjs-dist";
 import type { InteractionMode, SelectedAnnotation } from "../contract.ts";
 import type { Pages } from "./pages.ts";
+import { rangesByPage } from "./selection.ts";
 import type { ViewStateStore } from "./view-state.ts";
 
 const EDITOR_MODES: ReadonlyMap<InteractionMode | null, number> = new Map([
@@ -66,6 +67,11 @@ export class Tools {
     let strokeEnd: ReturnType<typeof setTimeout> | undefined;
     addEventListener("pointerup", () => (strokeEnd = setTimeout(() => this.#commitStroke())));
     addEventListener("pointerdown", () => clearTimeout(strokeEnd), true);
+    // pdf.js highlights what is selected on one page, in the same events, and leaves other selections alone.
+    addEventListener("pointerup", () => setTimeout(() => this.#highlightEachPage()));
+    addEventListener("keyup", ({ key }) => {
+      if (key === "Shift") setTimeout(() => this.#highlightEachPage());
+    });
     for (const type of ["paste", "drop"] as const) addEventListener(type, refuseFiles, true);
   }
 
@@ -138,6 +144,20 @@ export class Tools {
     if (this.#state.current.interactionMode !== "INK" || this.hasSelection) return;
     this.#manager?.unselectAll();
     this.#manager?.unselectAll();
+  }
+
+  #highlightEachPage(): void {
+    const selection = document.getSelection();
+    if (this.#state.current.interactionMode !== "TEXT_HIGHLIGHTER" || !selection?.rangeCount)
+      return;
+    const ranges = rangesByPage(this.#pages, selection.getRangeAt(0));
+    if (ranges.length < 2) return;
+    for (const range of ranges) {
+      selection.removeAllRanges();
+      selection.addRange(range);
+      this.#manager?.highlightSelection("main_toolbar");
+    }
+    selection.removeAllRanges();
   }
 
   #followRequest(request: ModeRequest): void {

@@ -1,5 +1,6 @@
 import type { View, ViewOptions, ViewWindow } from "../contract.ts";
 import { loadFailure, markupOn, type OpenPdf, pageAt } from "../edits/documents.ts";
+import { calculatedWidgets } from "../edits/fields.ts";
 import { restrictionOf } from "../edits/restriction.ts";
 import type { ScriptTarget } from "../edits/script-operations.ts";
 import { CommentManager } from "./comments.ts";
@@ -42,8 +43,13 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
   await pdfWorker;
   try {
     const pdf = await open(new Uint8Array(bytes));
-    const [restriction] = await Promise.all([restrictionOf(bytes, pdf), pages.show(pdf)]);
+    const [restriction, calculated] = await Promise.all([
+      restrictionOf(bytes, pdf),
+      calculatedWidgets(pdf),
+      pages.show(pdf),
+    ]);
     protection.restrict(restriction);
+    protection.openCalculated(calculated);
   } catch (cause) {
     throw loadFailure(cause);
   }
