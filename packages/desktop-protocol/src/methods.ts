@@ -100,6 +100,8 @@ export const DESKTOP_METHODS = {
   createAgent: core(z.tuple([NewJobSchema]))<AgentDescriptor>(),
   closeAgent: core(ofAgent)<void>(),
   resumeAgent: core(ofAgent)<AgentDescriptor>(),
+  /** Asks the person whether to keep the job, if documents would be deleted with it. */
+  askToKeepJob: core(ofAgent)<boolean>(),
   deleteJob: core(ofAgent)<void>(),
   sendPrompt: core(z.tuple([agentId, text]))<void>(),
   setAgentAccessMode: core(z.tuple([agentId, AccessModeSchema]))<void>(),

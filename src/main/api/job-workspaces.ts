@@ -16,6 +16,7 @@ import {
 } from "../workspaces/document-import.ts";
 import { createManagedWorkspace, removeManagedWorkspace } from "../workspaces/managed-workspace.ts";
 import { readSampleAgreement, SAMPLE_AGREEMENT_NAME } from "../workspaces/sample-agreement.ts";
+import { documentsIn } from "../workspaces/task-documents.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
 /** What managing the workspaces of jobs needs. */
@@ -143,6 +144,13 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     return agents.find(({ id }) => id === agentId)?.workspaceRoot;
   }
 
+  /** The documents that are deleted with a job, because the app made their folder. */
+  async function documentsOf(agentId: string): Promise<string[]> {
+    const root = await rootOf(agentId);
+    if (root === undefined || !isOwn(root)) return [];
+    return documentsIn([join(scratchDir, agentId), root]);
+  }
+
   /**
    * Forgets a deleted job and removes what the app made for it. A workspace in which another job
    * works stays.
@@ -169,6 +177,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
     watchWithoutAgent,
     unwatch,
     rootOf,
+    documentsOf,
     release,
     startInOwn,
   };

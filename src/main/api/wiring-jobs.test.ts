@@ -41,6 +41,7 @@ function setUp(workerOptions: { bin?: string } = {}, watches: WatchOptions = {})
       ...watches,
     }),
     auth: { assertSignedIn: vi.fn(async () => {}) },
+    confirmDeletion: vi.fn(async () => true),
     modelAuth: { assertAvailable: async () => {}, authFile: () => harnessPaths.config.authFile },
     outsideDocuments: createOutsideDocuments(() => [secrets]),
     sampleAgreementPath: resolve("resources/samples/Sample agreement.docx"),
@@ -54,6 +55,7 @@ function setUp(workerOptions: { bin?: string } = {}, watches: WatchOptions = {})
   return {
     ...withAnsweringFolders(api, context.workspaceRootByAgent),
     auth: services.auth,
+    confirmDeletion: services.confirmDeletion,
     context,
     launches,
     saved,
@@ -70,6 +72,29 @@ async function lastAnswer(api: ReturnType<typeof setUp>, agentId: string): Promi
   if (last?.role !== "assistant") throw new Error("There is no answer yet.");
   return textOfChatMessage(last);
 }
+
+test("the person is asked before documents are deleted that only a task has", async () => {
+  const api = setUp();
+  const { id, workspaceRoot } = await api.createAgent({ title: "Sample", sampleAgreement: true });
+  const scratch = join(api.state.scratchDir, id);
+  putFile(join(scratch, "overview.html"), "A page");
+  putFile(join(scratch, ".DS_Store"), "");
+  expect(await api.askToKeepJob(id)).toBe(false);
+  expect(api.confirmDeletion).not.toHaveBeenCalled();
+
+  putFile(join(scratch, "letters/Cover letter.docx"), "Dear Ann");
+  writeFileSync(join(workspaceRoot, "Sample agreement.docx"), "Changed");
+  expect(await api.askToKeepJob(id)).toBe(false);
+  api.confirmDeletion.mockResolvedValue(false);
+  expect(await api.askToKeepJob(id)).toBe(true);
+  const documents = [join("letters", "Cover letter.docx"), "Sample agreement.docx"];
+  expect(api.confirmDeletion).toHaveBeenCalledWith("Sample", documents);
+
+  const own = temporaryFolder();
+  putFile(join(own, "Lease.docx"), "Mine");
+  const job = await api.createAgent({ title: "Own", workspaceRoot: own });
+  expect(await api.askToKeepJob(job.id)).toBe(false);
+});
 
 test("a task without a folder gets one, which is watched and ends with the task", async () => {
   const api = setUp();

@@ -3,12 +3,13 @@ import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { providerForModel } from "@kyr/harness/llm/models.ts";
 import type { ModelAuthService } from "../account/model-auth-service.ts";
 import type { TavriAuthService } from "../account/tavri-auth-service.ts";
+import type { NativeDialogs } from "../window/native-dialogs.ts";
 import type { WordKeeper } from "../workspaces/word-keeper.ts";
 import { createJobWorkspaces, type JobWorkspaceServices } from "./job-workspaces.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
 /** What the methods for jobs need. */
-export interface JobServices extends JobWorkspaceServices {
+export interface JobServices extends JobWorkspaceServices, Pick<NativeDialogs, "confirmDeletion"> {
   auth: Pick<TavriAuthService, "assertSignedIn">;
   modelAuth: Pick<ModelAuthService, "assertAvailable" | "authFile">;
   wordKeeper: WordKeeper;
@@ -22,6 +23,7 @@ type JobMethods = Pick<
   | "importExternalSession"
   | "resumeAgent"
   | "closeAgent"
+  | "askToKeepJob"
   | "deleteJob"
   | "abortAgent"
   | "markSeen"
@@ -91,6 +93,13 @@ export function createJobMethods(services: JobServices, context: WiringContext):
       workspaces.unwatch(agentId);
       await agentManager.closeAgent(agentId);
     }),
+
+    async askToKeepJob(agentId) {
+      const documents = await workspaces.documentsOf(agentId);
+      if (documents.length === 0) return false;
+      const job = (await agentManager.listAgents()).find(({ id }) => id === agentId);
+      return !(await services.confirmDeletion(job?.title ?? "", documents));
+    },
 
     deleteJob: onceResumed(async (agentId) => {
       const root = await workspaces.rootOf(agentId);

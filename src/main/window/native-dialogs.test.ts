@@ -52,6 +52,15 @@ test("a reset lists what it deletes and needs its own button", async () => {
   expect(await answering({ button: 1 }).confirmFactoryReset([])).toBe(true);
 });
 
+test("deleting a task names its documents, and takes its own button", async () => {
+  const { confirmDeletion, shown } = answering({ button: 0 });
+  const documents = Array.from({ length: 12 }, (_, at) => `letter ${at}.docx`);
+  expect(await confirmDeletion("Letters", documents)).toBe(false);
+  expect(shown[0]?.message).toBe("Delete “Letters” with its documents?");
+  expect(shown[0]?.detail).toMatch(/• letter 0\.docx\n.*• letter 9\.docx\n {2}and 2 more$/s);
+  expect(await answering({ button: 1 }).confirmDeletion("Letters", documents)).toBe(true);
+});
+
 test("a picker gives the first path, or null", async () => {
   const picked = { cancelled: false, paths: ["/a", "/b"] };
   expect(await answering({ picked }).chooseDocumentFile()).toBe("/a");

@@ -20,6 +20,8 @@ export interface NativeDialogs {
   /** A folder to work in, or null. */
   chooseDirectory(): Promise<string | null>;
   chooseDocumentFile(): Promise<string | null>;
+  /** Whether to delete a task with the documents that only it has. */
+  confirmDeletion(title: string, documents: readonly string[]): Promise<boolean>;
   /** Whether to delete these things and start afresh. */
   confirmFactoryReset(targets: readonly { label: string }[]): Promise<boolean>;
 }
@@ -29,6 +31,9 @@ export interface NativeDialogsOptions {
   mainWindow: () => ShellWindow | undefined;
   env: Environment;
 }
+
+/** How many documents a question names. */
+const MOST_NAMED = 10;
 
 const DOCUMENT_LOSS = "Closing this document discards any edits that are not on disk.";
 
@@ -74,6 +79,28 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
     },
 
     chooseDocumentFile: () => pick({ title: "Choose a document", pick: "file" }),
+
+    async confirmDeletion(title, documents) {
+      const named = documents.slice(0, MOST_NAMED).map((name) => `  • ${name}`);
+      const others = documents.length - named.length;
+      const button = await dialogs.showMessageBox(
+        {
+          type: "warning",
+          buttons: ["Keep the task", "Delete"],
+          defaultButton: 0,
+          cancelButton: 0,
+          message: `Delete “${title}” with its documents?`,
+          detail: [
+            "These were written in the task and are nowhere else:",
+            "",
+            ...named,
+            ...(others > 0 ? [`  and ${others} more`] : []),
+          ].join("\n"),
+        },
+        mainWindow(),
+      );
+      return button === 1;
+    },
 
     async confirmFactoryReset(targets) {
       const button = await dialogs.showMessageBox(

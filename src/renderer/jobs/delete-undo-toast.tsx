@@ -30,7 +30,7 @@ function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastPr
 /** One toast for each deletion that can still be undone, in the order asked. */
 export function DeleteUndoToasts() {
   return useStore(pendingDeletes)
-    .filter(({ committed }) => !committed)
+    .filter(({ isAsked, committed }) => !isAsked && !committed)
     .map(({ id, title }) => (
       <DeleteUndoToast
         key={id}

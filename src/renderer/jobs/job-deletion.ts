@@ -11,6 +11,8 @@ interface PendingDelete {
   id: string;
   /** The job's title when the deletion was asked. */
   title: string;
+  /** Whether the person is being asked about the documents that would go with it. */
+  isAsked: boolean;
   committed: boolean;
 }
 
@@ -24,22 +26,31 @@ export const listedAgents = derive([agents, pendingDeletes], (all, pending) =>
 
 /**
  * Hides a job until its deletion is undone or committed. Edits to the document on its screen are saved
- * first, because that document outlives the job. If they can't be, the person decides.
+ * first, because that document outlives the job. If they can't be, or if documents would be deleted with the
+ * job, the person decides.
  */
 export function requestDelete(agentId: string): void {
   if (isPending(agentId)) return;
   const agent = findAgent(agentId);
   if (!agent) throw new Error(`requestDelete: no task ${agentId} in the list`);
-  const hide = () => {
+  const hide = async () => {
     if (isPending(agentId)) return;
+    const entry = { id: agentId, title: agent.title, isAsked: true, committed: false };
+    pendingDeletes.update((list) => [...list, entry]);
+    const isKept = await desktop()
+      .askToKeepJob(agentId)
+      .catch((error) => {
+        reportIpcError("askToKeepJob", error);
+        return true;
+      });
+    // It may have been opened meanwhile.
+    if (!pendingDeletes.get().includes(entry)) return;
+    if (isKept) return undoDelete(agentId);
     deselectAgent(agentId);
-    pendingDeletes.update((list) => [
-      ...list,
-      { id: agentId, title: agent.title, committed: false },
-    ]);
+    updateEntry(agentId, { isAsked: false });
   };
-  if (selectedAgentId.get() === agentId) void withDirtyCheckThen(hide);
-  else hide();
+  if (selectedAgentId.get() === agentId) void withDirtyCheckThen(() => void hide());
+  else void hide();
 }
 
 /** Drops a job's pending deletion: the person has undone it, it has failed, or the job is gone. */
@@ -49,15 +60,19 @@ export function undoDelete(agentId: string): void {
 
 /** Deletes a job for good. If that fails, the job is listed again. */
 export function commitDelete(agentId: string): void {
-  pendingDeletes.update((list) =>
-    list.map((entry) => (entry.id === agentId ? { ...entry, committed: true } : entry)),
-  );
+  updateEntry(agentId, { committed: true });
   desktop()
     .deleteJob(agentId)
     .catch((error) => {
       undoDelete(agentId);
       reportIpcError("deleteJob", error);
     });
+}
+
+function updateEntry(agentId: string, change: Partial<PendingDelete>): void {
+  pendingDeletes.update((list) =>
+    list.map((entry) => (entry.id === agentId ? { ...entry, ...change } : entry)),
+  );
 }
 
 function isPending(agentId: string): boolean {

@@ -154,7 +154,10 @@ test("an own file opens a new desk, unless another job was selected meanwhile", 
 
 test("a deletion can be undone; a dismissed one is carried out, and comes back if that fails", async () => {
   const deletion = Promise.withResolvers<void>();
-  const desktop = freshWindow({ deleteJob: () => deletion.promise });
+  const desktop = freshWindow({
+    askToKeepJob: () => false,
+    deleteJob: () => deletion.promise,
+  });
   agents.set([job("a"), job("b")]);
   selectAgent("a");
   await renderScreen(<DeleteUndoToasts />);
@@ -174,6 +177,21 @@ test("a deletion can be undone; a dismissed one is carried out, and comes back i
   await expect.poll(listedIds).toEqual(["a", "b"]);
   expect(toasts.get()).toHaveLength(1);
   expect(() => requestDelete("c")).toThrow("requestDelete: no task c in the list");
+});
+
+test("a job stays as it is when the person keeps its documents", async () => {
+  const question = Promise.withResolvers<boolean>();
+  const desktop = freshWindow({ askToKeepJob: () => question.promise });
+  agents.set([job("a"), job("b")]);
+  selectAgent("a");
+  await renderScreen(<DeleteUndoToasts />);
+  requestDelete("a");
+  requestDelete("a");
+  await expect.poll(() => desktop.askToKeepJob.mock.calls).toEqual([["a"]]);
+  expect(page.getByTestId("toast").elements()).toEqual([]);
+  question.resolve(true);
+  await expect.poll(listedIds).toEqual(["a", "b"]);
+  expect([selectedAgentId.get(), desktop.deleteJob.mock.calls]).toEqual(["a", []]);
 });
 
 test("opening an imported job takes its deletion back; an unlisted one is resumed first", async () => {

@@ -11,7 +11,7 @@ type CanvasRequest = Parameters<ReturnType<typeof canvasWindow>["request"]>[0];
 
 /** An agent's page on top of a.md, with a document inside that the person has edited. */
 async function editingInPage() {
-  const { desktop, request } = canvasWindow(["a.md"]);
+  const { desktop, request } = canvasWindow(["a.md"], { askToKeepJob: () => false });
   agents.set([job(JOB), job("other")]);
   await request(renderRequest("Plan"));
   desktop.settleEdits.mockClear().mockImplementation(async (mayAsk) => ({

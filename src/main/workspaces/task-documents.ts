@@ -1,0 +1,34 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { isSampleAgreement, SAMPLE_AGREEMENT_NAME } from "./sample-agreement.ts";
+
+/** An agent with full access may fill a folder with anything. More than this needs no telling. */
+const MOST_FOLDERS = 400;
+
+/** What the agent makes to show its pages. The person never wrote in it. */
+const PAGE_FILE = /\.(?:html?|css|m?js)$/i;
+
+/**
+ * The documents in folders that the app deletes with their task, by their names there. Links are left out,
+ * and so is the sample agreement while nobody has changed it.
+ */
+export async function documentsIn(folders: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  const places = folders.map((folder) => ({ folder, below: "" }));
+  for (const { folder, below } of places) {
+    const entries = await unlessMissing(readdir(join(folder, below), { withFileTypes: true }));
+    for (const entry of entries ?? []) {
+      const name = join(below, entry.name);
+      if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
+      if (entry.isDirectory() && places.length < MOST_FOLDERS) places.push({ folder, below: name });
+      const isWritten = entry.isFile() && !PAGE_FILE.test(entry.name);
+      if (isWritten && !(await isUntouchedSample(join(folder, name), name))) found.push(name);
+    }
+  }
+  return found.sort((a, b) => a.localeCompare(b));
+}
+
+async function isUntouchedSample(path: string, name: string): Promise<boolean> {
+  return name === SAMPLE_AGREEMENT_NAME && isSampleAgreement(await readFile(path));
+}
