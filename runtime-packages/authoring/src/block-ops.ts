@@ -168,7 +168,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const joining = (from: number) => ({ from, level: list!.level, opening, typed: "" });
       if (list?.kind === "bullet") {
         const from = [index - 1, index].find((place) => listAt(place)?.kind === "bullet");
-        return from === undefined ? "list" : joining(from);
+        if (from !== undefined) return joining(from);
+        const typed = container.continuationAt(index, `- ${text}`);
+        return typed ? { ...typed, opening } : "list";
       }
       const found = spec.isProse ? null : container.continuationAt(index, text, list?.level);
       if (spec.style) {

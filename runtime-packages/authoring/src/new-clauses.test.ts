@@ -59,6 +59,7 @@ const CONTRACTS = {
     [paragraph("Duties"), item("sweep"), paragraph("Rights")],
     { numbering: numbering(["lowerLetter", "%1)"]) },
   ],
+  dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [[paragraph("Tools"), listItem("broom", 2)], { numbering: NUMBERING }],
 } satisfies Record<string, [string[], FixtureParts]>;
 
@@ -119,6 +120,7 @@ test.each<
   ],
   ["typed", "and Wales", "(b) and Kent", ["(b)\tand Kent"], ["and Wales"]],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
+  ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
   ["bullets", "Tools", "- mop", ["mop"], ["broom"]],
 ])(

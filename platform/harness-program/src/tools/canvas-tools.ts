@@ -34,7 +34,7 @@ export function canvasTools(
   const showPage = defineTool({
     name: "show_page",
     description:
-      "Shows an HTML file of the task as a page on the canvas, beside the chat. Write the file first; it must hold all its styles and scripts, since pages load nothing from elsewhere. Call it again after a change.",
+      "Shows an HTML file of the task as a page on the canvas, beside the chat. Write the file first; it must hold all its styles and scripts, since pages load nothing from elsewhere but the viewers of documents. Call it again after a change.",
     changes: true,
     parameters: obj({ file: str({ minLength: 1 }), title: opt(str({ maxLength: 200 })) }),
     async run({ file, title }) {
@@ -51,7 +51,8 @@ export function canvasTools(
 
   const openOnCanvas = defineTool({
     name: "open_document",
-    description: "Opens a document on the canvas, for the person to see and for you to work in it.",
+    description:
+      "Opens a document on the canvas, for the person to see. Other tools read and change it whether it is open or not; only run_in_document needs it open.",
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }) }),
     async run({ path }) {
@@ -75,7 +76,7 @@ export function canvasTools(
   const runInDocument = defineTool({
     name: "run_in_document",
     description:
-      "Runs a script against a document that is open on the canvas, to annotate a PDF, fill in its forms or edit a Word document in place. The script is a JavaScript function (context, arg), which may be asynchronous and gives plain data. For a PDF the context is {instance, VeltraneViewer}, for a Word document {editor, document}. Edits show at once; save them with save_document.",
+      "Runs a script against a PDF or Word document that is open on the canvas, for what no other tool can do. The script is a JavaScript function (context, arg), which may be asynchronous and gives plain data. For a PDF the context is {instance, VeltraneViewer}, for a Word document {editor, document}. Edits show at once; save them with save_document.",
     changes: true,
     parameters: obj({
       path: str({ minLength: 1 }),

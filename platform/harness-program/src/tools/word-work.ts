@@ -148,7 +148,7 @@ const ADVICE: [string, string][] = [
   [", or edit() and the engine's TextView.", "."],
   [
     "Use edit() on the block itself — for a table, its rows() and cells().",
-    "Use replace-text with all set, if every copy is to change.",
+    "Use replace-text with all set, if every copy is to change. To insert something beside it, name the block on its other side.",
   ],
   ["add one with edit() and addTable(), or write it as paragraphs", "write it as paragraphs"],
 ];

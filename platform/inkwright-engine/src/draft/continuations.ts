@@ -1,5 +1,6 @@
 // Where a new paragraph belongs in the numbering of a document, automatic or typed. One rule holds for both:
 // it goes on from the paragraph whose number comes before its own, and looks like it.
+import { BULLETS } from "@kyr/node-kit/prose.ts";
 import { blocksOf } from "../model/blocks.ts";
 import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
@@ -32,13 +33,35 @@ export function continuationAt(
   text: string,
   level?: number,
 ): Continuation | null {
-  if (!MAY_BE_NUMBERED.test(text)) return null;
+  const point = typedPointAt(state, container, at, text);
+  if (point || !MAY_BE_NUMBERED.test(text)) return point;
   const possible = [...numbersAt(state, container, at)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   for (const { number, depth, ...place } of level ? ofLevel : [...ofLevel, ...possible]) {
     if (place.restarts && level !== undefined) continue;
     const opening = openingOf(text, level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number);
     if (opening > 0) return { ...place, opening };
+  }
+  return null;
+}
+
+const TYPED_POINT = new RegExp(String.raw`^\s*[${BULLETS}–—*-]\s+`, "u");
+
+/** A typed point, such as "– rent", goes on from another one right beside it. */
+function typedPointAt(
+  state: PackageState,
+  container: XmlElement,
+  at: number,
+  text: string,
+): Continuation | null {
+  const [written] = TYPED_POINT.exec(text) ?? [];
+  if (!written) return null;
+  for (const from of [at - 1, at]) {
+    const block = blocksOf(container)[from];
+    if (block?.name !== "w:p" || listReaderOf(state)(block)) continue;
+    const [typed] = TYPED_POINT.exec(plainTextOf(block)) ?? [];
+    const opening = written.length;
+    if (typed) return { from, level: null, opening, typed, replaces: false, restarts: false };
   }
   return null;
 }
