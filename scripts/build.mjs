@@ -3,6 +3,7 @@
 import { existsSync, globSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import "./patch-pdfjs.mjs";
 import { gatherChromiumCredits, writeAcknowledgements } from "./acknowledgements.mjs";
 import { BUILD_SETTINGS, bundle, moduleCollector } from "./bundle.mjs";
 import { DOCUMENT_RUNTIME_FOLDER, stageDocumentRuntime } from "./document-runtime.mjs";
@@ -42,7 +43,7 @@ const SHARED_INPUTS = [
   "scripts/debug-ids.mjs",
   "scripts/acknowledgements.mjs",
   "scripts/package-notices.mjs",
-  "scripts/mend-pdfjs.mjs",
+  "patches/pdfjs-dist.patch",
 ];
 
 const changed = TARGETS.filter((target) => !isFresh(target));

@@ -1,7 +1,7 @@
 // Runs under whatever Node the machine has: plain JavaScript, no packages.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { BROWSER_SETTING, findChromium } from "../platform/shell/src/find-chromium.mjs";
 import { ROOT } from "./files.mjs";
@@ -9,12 +9,7 @@ import { ROOT } from "./files.mjs";
 const TOOLS = join(ROOT, "node_modules", ".bin");
 export const PINNED_NODE = join(TOOLS, "node");
 const CLAIM_PINNED_NODE = join(ROOT, "scripts", "claim-pinned-node.cjs");
-/** Runs after each installation, and changes a package that is new. */
-const MEND_PDFJS = join(ROOT, "scripts", "mend-pdfjs.mjs");
-const MENDED_PACKAGE = join(ROOT, "node_modules", "pdfjs-dist");
-/** npm leaves folders with such names alone. */
-const EARLIER_PACKAGE = join(ROOT, "node_modules", ".pdfjs-dist");
-const STAMP = join(ROOT, "node_modules", ".installed-packages");
+const STAMP = join(ROOT, "node_modules", ".installed");
 
 /**
  * What the project needs of npm, whatever the person's own settings say. Without `--no-save`, older
@@ -104,19 +99,12 @@ export async function runScript(main) {
 
 function installPackages() {
   const lock = readFileSync(join(ROOT, "package-lock.json"));
-  const mends = readFileSync(MEND_PDFJS);
-  const wanted = createHash("sha256")
-    .update(lock)
-    .update(mends)
-    .update(NPM_OPTIONS.join())
-    .digest("hex");
+  const wanted = createHash("sha256").update(lock).update(NPM_OPTIONS.join()).digest("hex");
   const installed = existsSync(STAMP) ? readFileSync(STAMP, "utf8") : undefined;
   if (installed === wanted) return;
   // An installation that is killed leaves packages without some of their files. `npm install` takes
   // those for complete, so without a stamp everything is installed anew.
   rmSync(STAMP, { force: true });
-  // Changed mends need the package as it was published.
-  if (installed) renameSync(MENDED_PACKAGE, EARLIER_PACKAGE);
   console.log("Installing packages …");
   const { version } = JSON.parse(lock.toString()).packages["node_modules/node"];
   const status = runNpm([installed ? "install" : "ci"], {
@@ -125,14 +113,9 @@ function installPackages() {
   });
   if (status !== 0) {
     // After an error of its own, unlike when it is killed, npm puts the earlier packages back.
-    if (status !== null && installed) {
-      rmSync(MENDED_PACKAGE, { recursive: true, force: true });
-      renameSync(EARLIER_PACKAGE, MENDED_PACKAGE);
-      writeFileSync(STAMP, installed);
-    }
+    if (status !== null && installed) writeFileSync(STAMP, installed);
     throw new MissingPieceError("The packages could not be installed: see above.");
   }
-  rmSync(EARLIER_PACKAGE, { recursive: true, force: true });
   writeFileSync(STAMP, wanted);
 }
 

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { cpSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -7,7 +7,7 @@ import { expect, test } from "vitest";
 /** Stands for npm: notes how it was called, installs the project's own Node, and ends as it is told. */
 const NPM = `#!/bin/sh
 echo "$1" >> called
-mkdir -p node_modules/.bin node_modules/pdfjs-dist
+mkdir -p node_modules/.bin
 ln -sf "$TEST_NODE" node_modules/.bin/node
 eval "$TEST_END"
 `;
@@ -15,7 +15,7 @@ eval "$TEST_END"
 test("packages are installed anew after an installation that was killed, and otherwise kept", () => {
   const project = temporaryFolder();
   const pathOf = (name: string) => join(project, name);
-  for (const file of ["setup.mjs", "files.mjs", "mend-pdfjs.mjs"])
+  for (const file of ["setup.mjs", "files.mjs"])
     cpSync(join("scripts", file), pathOf(`scripts/${file}`));
   const browser = "platform/shell/src/find-chromium.mjs";
   cpSync(browser, pathOf(browser));
@@ -42,12 +42,10 @@ test("packages are installed anew after an installation that was killed, and oth
   expect(setUp("1", "kill -9 $$")).toBe("ci");
   expect(setUp("1")).toBe("ci");
   expect(setUp("1")).toBe("");
-  // This package is changed after it was installed, and comes back changed or new.
-  const mended = pathOf("node_modules/pdfjs-dist/mended");
-  writeFileSync(mended, "");
   expect(setUp("2", "exit 1")).toBe("install");
-  expect([setUp("1"), existsSync(mended)]).toEqual(["", true]);
-  expect([setUp("2"), existsSync(mended)]).toEqual(["install", false]);
+  // npm has put the earlier packages back.
+  expect(setUp("1")).toBe("");
+  expect(setUp("2")).toBe("install");
   expect(setUp("1")).toBe("install");
   expect(setUp("2", "kill -9 $$")).toBe("install");
   expect(setUp("1")).toBe("ci");

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { createRequire } from "node:module";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { build } from "rolldown";
 
 const SOURCES = join(import.meta.dirname, "src");
@@ -24,7 +24,6 @@ const FIRST_PAGE_FILE = "first-page.js";
 
 /** What is copied from pdf.js, by its name in the viewer's folder. */
 const COPIED = {
-  "worker.js": "build/pdf.worker.min.mjs",
   LICENSE: "LICENSE",
   cmaps: "cmaps",
   iccs: "iccs",
@@ -45,6 +44,9 @@ export async function buildPagewellViewer(folder) {
     entryFileNames: "view.js",
     chunkFileNames: "[name].js",
   });
+  const worker = await bundle(join(PDFJS, "build/pdf.worker.mjs"), {
+    file: join(staging, "worker.js"),
+  });
   const styles = globSync(join(SOURCES, "view/styles/*.css")).sort();
   writeFileSync(join(staging, "view.css"), styleSheet(styles));
   for (const [name, source] of Object.entries(COPIED)) {
@@ -63,7 +65,7 @@ export async function buildPagewellViewer(folder) {
     { file: join(folder, LOADER_FILE), format: "iife" },
     { ASSET_FOLDER: JSON.stringify(assets) },
   );
-  return [import.meta.filename, ...view, ...loader, ...styles];
+  return [import.meta.filename, ...view, ...worker, ...loader, ...styles];
 }
 
 /**
@@ -85,7 +87,7 @@ function styleSheet(ownFiles) {
  */
 async function bundle(entry, output, define = {}) {
   const result = await build({
-    input: join(SOURCES, entry),
+    input: resolve(SOURCES, entry),
     platform: "browser",
     // Lazy parts then import shared code from the view, which would else wait for a further file.
     preserveEntrySignatures: "allow-extension",
