@@ -1,5 +1,6 @@
 import type {
   Container,
+  Continuation,
   Draft,
   DraftBlock,
   DraftParagraph,
@@ -40,6 +41,8 @@ interface EditOp {
   fill: InlineRun[] | null;
   style: string | null;
 }
+
+type NumberedItem = Extract<BlockSpec["list"], { kind: "numbered" }>;
 
 /** The paragraph that a new one looks like. */
 interface Model {
@@ -138,12 +141,6 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     return automatic !== null && depthOf(automatic) === depthOf(number);
   }
 
-  /** The nearest block that passes a test, those above a position first. */
-  function nearest(held: DraftBlock[], at: number, test: (block: DraftBlock) => boolean) {
-    const above = held.slice(0, at).findLastIndex(test);
-    return above >= 0 ? above : held.findIndex(test);
-  }
-
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
@@ -151,49 +148,60 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     /** The last new item of a numbered list, with its number as it was written. */
     let last = { index: -1, level: 0, number: 0 };
 
-    /** What a new paragraph looks like: a paragraph, the first item of a new list, or the text around it. */
-    function modelFor(
-      index: number,
-      spec: BlockSpec,
-      text: string,
-      next?: BlockSpec,
-    ): Model | "list" | null {
+    function listAt(index: number) {
+      const block = container.blocklevels()[index];
+      return block?.type === "paragraph" ? block.list() : null;
+    }
+
+    /**
+     * What a new paragraph looks like: another one, from whose number it goes on, the first item of a new
+     * list, or the text around it.
+     */
+    function modelFor(index: number, spec: BlockSpec, next?: BlockSpec): Model | "list" | null {
+      const { style, list, runs } = spec;
+      const text = textOf(runs);
+      if (list?.kind === "bullet") return modelForPoint(index, list.level, text);
+      const written = (list?.marker ?? "") + text;
+      const found = spec.isProse ? null : container.continuationAt(index, written, list?.level);
+      if (style) return modelForHeading(index, Number(style.slice(-1)), found);
+      return list ? modelForItem(index, list, found, next?.list) : found;
+    }
+
+    function modelForHeading(index: number, level: number, found: Model | null): Model | null {
       const held = container.blocklevels();
-      const listAt = (place: number) => {
-        const block = held[place];
-        return block?.type === "paragraph" ? block.list() : null;
-      };
-      const { list } = spec;
-      const opening = list?.kind === "numbered" ? list.marker.length : 0;
-      const joining = (from: number) => ({ from, level: list!.level, opening, typed: "" });
-      if (list?.kind === "bullet") {
-        const from = [index - 1, index].find((place) => listAt(place)?.kind === "bullet");
-        if (from !== undefined) return joining(from);
-        const typed = container.continuationAt(index, `- ${text}`);
-        return typed ? { ...typed, opening } : "list";
-      }
-      const found = spec.isProse ? null : container.continuationAt(index, text, list?.level);
-      if (spec.style) {
-        const level = Number(spec.style.slice(-1));
-        const isPeer = (block?: DraftBlock) =>
-          block?.type === "paragraph" && block.headingLevel() === level;
-        if (found && found.level === null && isPeer(held[found.from])) return found;
-        const from = nearest(held, index, isPeer);
-        return from < 0 ? null : { from, level: null, ...whole };
-      }
-      if (!list) return found;
-      // Markdown's own count: items go on from each other, and from one right above them.
-      const number = Number.parseInt(list.marker, 10);
+      const isPeer = (block?: DraftBlock) =>
+        block?.type === "paragraph" && block.headingLevel() === level;
+      if (found?.level === null && isPeer(held[found.from])) return found;
+      const above = held.slice(0, index).findLastIndex(isPeer);
+      const from = above < 0 ? held.findIndex(isPeer) : above;
+      return from < 0 ? null : { from, level: null, ...whole };
+    }
+
+    function modelForPoint(index: number, level: number, text: string): Model | "list" {
+      const from = [index - 1, index].find((place) => listAt(place)?.kind === "bullet");
+      if (from !== undefined) return { from, level, ...whole };
+      const typed = container.continuationAt(index, `- ${text}`);
+      return typed ? { ...typed, opening: 0 } : "list";
+    }
+
+    /** Where no number in the document tells, that of Markdown's own lists counts. */
+    function modelForItem(
+      index: number,
+      { level, marker }: NumberedItem,
+      found: Continuation | null,
+      next: BlockSpec["list"] = null,
+    ): Model | "list" | null {
+      const number = Number.parseInt(marker, 10);
       const above = listAt(index - 1)?.kind;
-      const goesOn =
-        list.level === last.level && (number === last.number || number === last.number + 1);
-      if (last.index === index - 1 && goesOn) return joining(index - 1);
-      const isFollowed = next?.list?.kind === "numbered";
-      const begins = number === 1 && isFollowed && next.list?.level === list.level;
-      if (found && !(begins && found.replaces) && !(above === "bullet" && list.level > 0))
-        return found;
-      const restarts = number === 1 && last.index !== index - 1;
-      if (above === "numbered" && (list.level > 0 || restarts)) return joining(index - 1);
+      const isBelowNew = last.index === index - 1;
+      const joined = { from: index - 1, level, opening: marker.length, typed: "" };
+      const goesOn = level === last.level && (number === last.number || number === last.number + 1);
+      if (isBelowNew && goesOn) return joined;
+      const isFollowed = next?.kind === "numbered";
+      const beginsList = number === 1 && isFollowed && next.level === level;
+      const isOfPoint = above === "bullet" && level > 0;
+      if (found && !(beginsList && found.replaces) && !isOfPoint) return found;
+      if (above === "numbered" && (level > 0 || (number === 1 && !isBelowNew))) return joined;
       return number === 1 && isFollowed ? "list" : null;
     }
 
@@ -219,7 +227,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const { style, number, list } = spec;
       const marker = list?.kind === "numbered" ? list.marker : "";
       const written = [{ text: marker, bold: false, italic: false }, ...spec.runs];
-      const model = modelFor(index, spec, textOf(written), next);
+      const model = modelFor(index, spec, next);
       const { opening, typed } =
         model === "list" ? { opening: marker.length, typed: "" } : (model ?? whole);
       const runs = withOpening(written, opening, typed);

@@ -345,6 +345,7 @@ test.each([
   ["Keys", "2.1 applies.", "2.1 applies."],
   ["monthly", "2. Oktober 2026 ist der Tag.", "2. Oktober 2026 ist der Tag."],
   ["Keys", "2.2 CHF are due.", "2.2 CHF are due."],
+  ["Rent", "1. April payment", "April payment"],
 ])("a clause's own number is not written into it: %s becomes %j", async (word, text, result) => {
   const { use, idOf } = toolsOn(CONTRACT);
   const said = await use("edit-block", { id: await idOf(word), text, untracked: true });

@@ -5,7 +5,7 @@ import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
-import { BEFORE_TYPED_ASTERISK, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { BEFORE_TYPED_ASTERISK, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { blockTarget } from "../documents/citation-target.ts";
@@ -175,7 +175,7 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   const text = withSigns(unmarked.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
-  if (!number || opensWithFigure(text)) return text;
+  if (!number || opensWithFigure(text, languageOf(await document.allText()))) return text;
   // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
   const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
   const ownNumber = new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`);

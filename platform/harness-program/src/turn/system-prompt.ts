@@ -54,6 +54,9 @@ function placesOf({ folder, scratch, hasLinksOnly, hasCommands }: Surroundings):
       "It holds links to the documents that the person picked, and takes no new files.",
     scratch &&
       `Put new files in ${scratch}. The person can't see that folder, so link each new document in your answer. The tool that writes it gives you the link.`,
+    scratch &&
+      hasCommands &&
+      "Link a document that a command has written by its full path, with %20 for each space.",
     !hasCommands && `${reach}, and can't run commands.`,
     `Today is ${new Date().toDateString()}.`,
   ];
