@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
 import { createDocumentSystem } from "../document/system.ts";
-import { edit, open, openFixture, paragraphAt, read, textsOf } from "../testing/documents.ts";
+import {
+  edit,
+  markupOf,
+  open,
+  openFixture,
+  paragraphAt,
+  read,
+  textsOf,
+} from "../testing/documents.ts";
 import {
   docxOf,
   listItem,
@@ -70,6 +78,22 @@ test.each(["rtf", "odt", "markdown"] as const)(
     );
   },
 );
+
+test.each([
+  ["rtf", "10<b>6</b> units, H<i>2</i>O, 1<b>st</b>"],
+  ["odt", "10<b>6</b> units, H<i>2</i>O, 1<b>st</b>"],
+  ["markdown", "10⁶ units, H₂O, 1st"],
+] as const)("%s keeps raised and lowered figures apart from others", async (format, expected) => {
+  const at = (height: string, text: string) => run(text, `<w:vertAlign w:val="${height}script"/>`);
+  const body = ["10", at("super", "6"), " units, H", at("sub", "2"), "O, 1", at("super", "st")];
+  const bytes = await (await open(docxOf(paragraph(body)))).export({ format });
+  const markup = await markupOf(await open(bytes, `a.${format}`));
+  const shown = markup
+    .replace(/<vertAlign val="superscript"\/><\/rPr><t>(.*?)</g, "<b>$1</b><")
+    .replace(/<vertAlign val="subscript"\/><\/rPr><t>(.*?)</g, "<i>$1</i><")
+    .replace(/<(?!\/?[bi]>)[^>]*>/g, "");
+  expect(shown).toBe(expected);
+});
 
 test("signs and Greek letters from symbol fonts are read as such", async () => {
   const symbols = ["Symbol F062", "Symbol B3", "Symbol F06D", "Symbol 2022", "Wingdings F06D"];

@@ -1,3 +1,4 @@
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import { cellSidesOf, type PlacedCell, type TableLayout } from "../edits/table-layout.ts";
 import { fillOf, type Rgb, rgbOf } from "../model/colors.ts";
 import { type FontKind, fontKindOf, lineHeightOf } from "../model/fonts.ts";
@@ -27,7 +28,7 @@ export interface TextLook {
   underline: boolean;
   strikeout: boolean;
   capitals: "all" | "small" | undefined;
-  script: "superscript" | "subscript" | undefined;
+  script: FigureHeight | undefined;
   color: Rgb | undefined;
   /** Whether the colour gives way where it can't be read, because the fill that it suits isn't drawn. */
   adapts?: boolean;
@@ -107,10 +108,15 @@ export function emphasisIn(layers: Layers) {
   };
 }
 
+/** Whether text with these `w:rPr` layers is raised or lowered. */
+export function figureHeightIn(layers: Layers): FigureHeight | undefined {
+  const value = valueIn(layers, "w:vertAlign");
+  return value === "superscript" || value === "subscript" ? value : undefined;
+}
+
 /** The look of text with these `w:rPr` layers. */
 export function textLookOf(look: Look, layers: Layers): TextLook {
   const font = fontIn(look, layers);
-  const script = valueIn(layers, "w:vertAlign");
   const highlight = valueIn(layers, "w:highlight") ?? "";
   const marker = Object.hasOwn(HIGHLIGHT_COLORS, highlight) ? HIGHLIGHT_COLORS[highlight] : "";
   const fill = rgbOf(marker?.slice(1)) ?? fillOf(propertyIn(layers, "w:shd"));
@@ -123,7 +129,7 @@ export function textLookOf(look: Look, layers: Layers): TextLook {
       : isOnIn(layers, "w:smallCaps")
         ? "small"
         : undefined,
-    script: script === "superscript" || script === "subscript" ? script : undefined,
+    script: figureHeightIn(layers),
     color: rgbOf(valueIn(layers, "w:color")),
     fill,
     lineHeight: lineHeightOf(font),

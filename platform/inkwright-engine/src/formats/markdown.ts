@@ -1,6 +1,7 @@
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { LINEAR_MARKDOWN } from "@kyr/node-kit/linear-markdown.ts";
 import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
+import { figuresAt } from "@kyr/node-kit/raised-figures.ts";
 import type { List, ListItem, Nodes, PhrasingContent, RootContent, Table } from "mdast";
 import { fromMarkdown } from "mdast-util-from-markdown";
 import { gfmFromMarkdown, gfmToMarkdown } from "mdast-util-gfm";
@@ -145,7 +146,7 @@ function spansOf(node: Nodes, emphasis: Emphasis = {}, spans: Span[] = []): Span
 }
 
 function paragraphNode({ spans, heading }: OutlineParagraph) {
-  const children = phrasingOf(withLooseSpaces(spans), 0);
+  const children = phrasingOf(withLooseSpaces(withFigures(spans)), 0);
   if (!heading) return { type: "paragraph", children } as const;
   return { type: "heading", depth: Math.min(heading, 6) as 1, children } as const;
 }
@@ -155,7 +156,10 @@ function tableNode({ rows }: OutlineTable): Table {
     const spans = flattened(blocks).flatMap(({ spans }, index) =>
       index > 0 ? [{ text: " " }, ...spans] : spans,
     );
-    return { type: "tableCell", children: phrasingOf(withLooseSpaces(spans), 0) } as const;
+    return {
+      type: "tableCell",
+      children: phrasingOf(withLooseSpaces(withFigures(spans)), 0),
+    } as const;
   };
   return {
     type: "table",
@@ -164,6 +168,14 @@ function tableNode({ rows }: OutlineTable): Table {
       children: withEmptyCells(cells).map(cellNode),
     })),
   };
+}
+
+/** Markdown has no raised or lowered text, but there are characters for such figures. */
+function withFigures(spans: readonly Span[]): Span[] {
+  const shown: Span[] = [];
+  for (const { text, verticalAlign, ...emphasis } of spans)
+    addSpan(shown, verticalAlign ? figuresAt(verticalAlign, text) : text, emphasis);
+  return shown;
 }
 
 /**

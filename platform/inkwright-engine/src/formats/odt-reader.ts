@@ -229,6 +229,14 @@ function headingLevelOf({ attributes }: XmlElement): number {
   return Math.min(Math.max(1, level), MAX_HEADING_LEVEL);
 }
 
+/** Reads "super 58%", "-33% 58%" or the like. */
+function heightIn(position: string | undefined): Emphasis {
+  const [, height] = /^(super|sub|-?\d+(?=[\d.]*%))/.exec(position ?? "") ?? [];
+  if (height === undefined) return {};
+  if (Number(height) === 0) return { verticalAlign: undefined };
+  return { verticalAlign: height === "sub" || Number(height) < 0 ? "subscript" : "superscript" };
+}
+
 function emphasisOf(style: XmlElement | undefined): Emphasis {
   const properties = child(style, "style:text-properties")?.attributes ?? {};
   const values = {
@@ -238,7 +246,10 @@ function emphasisOf(style: XmlElement | undefined): Emphasis {
     strikeout: properties["style:text-line-through-style"],
   };
   const stated = Object.entries(values).filter(([, value]) => value !== undefined);
-  return Object.fromEntries(
-    stated.map(([key, value]) => [key, !/^(normal|none|[1-5]00)$/.test(value!)]),
-  );
+  return {
+    ...Object.fromEntries(
+      stated.map(([key, value]) => [key, !/^(normal|none|[1-5]00)$/.test(value!)]),
+    ),
+    ...heightIn(properties["style:text-position"]),
+  };
 }

@@ -41,6 +41,9 @@ const EMPHASIS_PROPERTIES = {
   strikeout: ["style:text-line-through-style", "solid"],
 };
 
+/** Where the text stands, and how large it is. */
+const TEXT_POSITIONS = { superscript: "super 58%", subscript: "sub 58%" };
+
 type Item = OutlineParagraph & { item: OutlineItem };
 
 /** Writes an OpenDocument text. */
@@ -120,13 +123,19 @@ function mirroredStyle(original: XmlElement): XmlElement {
 }
 
 function styleNameOf(span: Span): string {
-  return EMPHASES.filter((key) => span[key]).join("-");
+  return [
+    ...EMPHASES.filter((key) => span[key]),
+    ...(span.verticalAlign ? [span.verticalAlign] : []),
+  ].join("-");
 }
 
 function emphasisStyle(span: Span): XmlElement {
-  const properties = Object.fromEntries(
-    EMPHASES.filter((key) => span[key]).map((key) => EMPHASIS_PROPERTIES[key]),
-  );
+  const properties = {
+    ...Object.fromEntries(
+      EMPHASES.filter((key) => span[key]).map((key) => EMPHASIS_PROPERTIES[key]),
+    ),
+    ...(span.verticalAlign && { "style:text-position": TEXT_POSITIONS[span.verticalAlign] }),
+  };
   return style(styleNameOf(span), "text", [element("style:text-properties", properties)]);
 }
 

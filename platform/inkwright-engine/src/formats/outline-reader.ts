@@ -19,7 +19,14 @@ import { headingLevelOf, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
-import { cellLookOf, emphasisIn, paragraphLookOf, type TextLook, textLookOf } from "./looks.ts";
+import {
+  cellLookOf,
+  emphasisIn,
+  figureHeightIn,
+  paragraphLookOf,
+  type TextLook,
+  textLookOf,
+} from "./looks.ts";
 import {
   addSpan,
   EMPHASES,
@@ -57,6 +64,8 @@ class OutlineReader {
   readonly #withLooks: boolean;
   readonly #nextLabel = labelCounter();
   readonly #listIds = new Map<string, number>();
+  /** By content. Text that looks alike has the same look, or its letters would not be joined on a page. */
+  readonly #looks = new Map<string, TextLook>();
   /** By formatting, because most runs of a document share a few. */
   readonly #readings = new Map<string, TextReading>();
 
@@ -123,7 +132,10 @@ class OutlineReader {
       addSpan(
         spans,
         isPageBreak ? PAGE_BREAK : text,
-        Object.fromEntries(own.map((key) => [key, true])),
+        {
+          ...Object.fromEntries(own.map((key) => [key, true])),
+          verticalAlign: emphasis.verticalAlign,
+        },
         look,
       );
     }
@@ -138,13 +150,21 @@ class OutlineReader {
       if (known) return known;
       const layers = runLayers(this.#look, paragraph, direct, tableStyles);
       const reading: TextReading = {
-        emphasis: emphasisIn(layers),
+        emphasis: { ...emphasisIn(layers), verticalAlign: figureHeightIn(layers) },
         isHidden: isOnIn(layers, "w:vanish"),
-        look: this.#withLooks ? textLookOf(this.#look, layers) : undefined,
+        look: this.#withLooks ? this.#textLook(layers) : undefined,
       };
       this.#readings.set(key, reading);
       return reading;
     };
+  }
+
+  #textLook(layers: Layers): TextLook {
+    const look = textLookOf(this.#look, layers);
+    const key = JSON.stringify(look);
+    const known = this.#looks.get(key) ?? look;
+    this.#looks.set(key, known);
+    return known;
   }
 
   #item(paragraph: XmlElement): OutlineItem | undefined {

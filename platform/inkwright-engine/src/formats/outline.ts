@@ -1,12 +1,15 @@
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import type { ListKind } from "../model/numbering.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import type { CellLook, ParagraphLook, TextLook } from "./looks.ts";
 
-/** The kinds of emphasis that all formats are read and written with. */
+/** The kinds of emphasis that text has or lacks. */
 export const EMPHASES = ["bold", "italic", "underline", "strikeout"] as const;
 
-/** Which kinds of emphasis text has. */
-export type Emphasis = Partial<Record<(typeof EMPHASES)[number], boolean>>;
+/** The emphasis that all formats are read and written with, under the names of a document's formatting. */
+export interface Emphasis extends Partial<Record<(typeof EMPHASES)[number], boolean>> {
+  verticalAlign?: FigureHeight | undefined;
+}
 
 /** Text of one emphasis. It may hold tabs and line breaks. */
 export interface Span extends Emphasis {
@@ -73,11 +76,15 @@ export const EMPTY_PARAGRAPH: OutlineParagraph = { kind: "paragraph", spans: [] 
 export function addSpan(spans: Span[], text: string, emphasis: Emphasis, look?: TextLook): void {
   if (text === "") return;
   const last = spans.at(-1);
-  const isAlike = EMPHASES.every((key) => Boolean(last?.[key]) === Boolean(emphasis[key]));
+  const { verticalAlign } = emphasis;
+  const isAlike =
+    last?.verticalAlign === verticalAlign &&
+    EMPHASES.every((key) => Boolean(last?.[key]) === Boolean(emphasis[key]));
   if (last && isAlike && last.look === look) last.text += text;
   else
     spans.push({
       ...Object.fromEntries(EMPHASES.filter((key) => emphasis[key]).map((key) => [key, true])),
+      ...(verticalAlign && { verticalAlign }),
       text,
       ...(look && { look }),
     });

@@ -91,6 +91,15 @@ test("text has the look that its styles give it", async () => {
   expect(body).toMatchObject({ text: "Text", size: 10, x: 72 });
 });
 
+test("a word that was written in several runs is drawn as one, so that its letters join", async () => {
+  const halves = [run("Ten", '<w:lang w:val="en-GB"/>'), run("ant", '<w:rtl w:val="0"/>')];
+  const drawn = await withPdf(await pdfOf(paragraph(halves)), async (document) => {
+    const { fnArray } = await (await document.getPage(1)).getOperatorList();
+    return fnArray.filter((operator) => operator === OPS.showText);
+  });
+  expect(drawn).toHaveLength(1);
+});
+
 test("numbers hang beside their clauses", async () => {
   const drawn = await drawnOn(
     await pdfOf([listItem("Rent"), listItem("Due", 1, 1)], { numbering: NUMBERING }),

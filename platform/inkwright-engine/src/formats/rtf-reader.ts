@@ -1,5 +1,6 @@
 import {
   addSpan,
+  type EMPHASES,
   type Emphasis,
   type OutlineBlock,
   type OutlineCell,
@@ -58,7 +59,7 @@ const CHARACTERS = new Map(
   }),
 );
 
-const SWITCHES = new Map<string, keyof Emphasis | "hidden">([
+const SWITCHES = new Map<string, (typeof EMPHASES)[number] | "hidden">([
   ["b", "bold"],
   ["i", "italic"],
   ["ul", "underline"],
@@ -66,6 +67,12 @@ const SWITCHES = new Map<string, keyof Emphasis | "hidden">([
   ["strike", "strikeout"],
   ["v", "hidden"],
   ["deleted", "hidden"],
+]);
+
+const HEIGHTS = new Map<string, Emphasis["verticalAlign"]>([
+  ["super", "superscript"],
+  ["sub", "subscript"],
+  ["nosupersub", undefined],
 ]);
 
 /** The code page of each character set that a font can state. */
@@ -205,6 +212,7 @@ class RtfReader {
     else if (word === "fonttbl") scope.destination = "fonts";
     else if (word === "shp") scope.destination = "shape";
     else if (word === "ulnone") scope.underline = false;
+    else if (HEIGHTS.has(word)) scope.verticalAlign = value === 0 ? undefined : HEIGHTS.get(word);
     else if (word === "plain")
       this.#scope = { destination: scope.destination, fallbackLength: scope.fallbackLength };
     else if (word === "uc") scope.fallbackLength = Math.max(0, value ?? 1);

@@ -17,6 +17,7 @@ import {
 /** In twips. */
 const TEXT_WIDTH = 9360;
 const CONTROLS = { bold: "\\b", italic: "\\i", underline: "\\ul", strikeout: "\\strike" };
+const HEIGHT_CONTROLS = { superscript: "\\super", subscript: "\\sub" };
 const CELL_BORDERS = ["t", "l", "b", "r"].map((side) => `\\clbrdr${side}\\brdrs\\brdrw10`).join("");
 
 /** The format's numbers for digits, small letters and small Roman numerals, and for a bullet. */
@@ -98,9 +99,9 @@ function tableOf({ rows }: OutlineTable): string {
 }
 
 function spanOf(span: Span): string {
-  const controls = EMPHASES.filter((key) => span[key])
-    .map((key) => CONTROLS[key])
-    .join("");
+  const emphases = EMPHASES.filter((key) => span[key]).map((key) => CONTROLS[key]);
+  const height = span.verticalAlign ? HEIGHT_CONTROLS[span.verticalAlign] : "";
+  const controls = emphases.join("") + height;
   return controls ? `{${controls} ${escaped(span.text)}}` : escaped(span.text);
 }
 
