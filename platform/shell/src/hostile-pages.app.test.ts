@@ -368,11 +368,13 @@ test("a page that asks for a file gets the one that the person chooses, not what
   const { keyboard, field } = await usePerson();
   const dialog = driver.page.getByRole("dialog", { name: "Choose a file" });
   await canvas.runScript(`{
-    const input = Object.assign(document.createElement("input"), { type: "file" });
     globalThis.heard = [];
-    input.oncancel = () => heard.push("cancelled");
-    input.onchange = async () => heard.push(await input.files[0].text());
-    onclick = () => { for (let i = 0; i < 5; i++) input.click(); };
+    onclick = () => {
+      const input = Object.assign(document.createElement("input"), { type: "file" });
+      input.oncancel = () => heard.push("cancelled");
+      input.onchange = async () => heard.push(await input.files[0].text());
+      for (let i = 0; i < 5; i++) input.click();
+    };
     0;
   }`);
   const clock = await stopPageClock((script) => driver.page.evaluate(script));
@@ -388,6 +390,10 @@ test("a page that asks for a file gets the one that the person chooses, not what
   await keyboard.press("Enter");
   await dialog.getByRole("option", { name: "browser" }).click();
   await keyboard.type("ch");
+  // Meanwhile the browser clears away what the page doesn't hold.
+  const frame = driver.page.frames().find((each) => each.url().includes("canvas"))!;
+  const devTools = await driver.page.context().newCDPSession(frame);
+  for (let time = 0; time < 2; time++) await devTools.send("HeapProfiler.collectGarbage");
   await dialog.getByRole("button", { name: "Open" }).focus();
   await keyboard.press("Space");
   await expect.poll(() => canvas.runScript("heard")).toEqual(["cancelled", "chosen"]);

@@ -13,12 +13,14 @@ export function answerFileChoosers(
   let isChoosing = false;
 
   async function choose(backendNodeId: number): Promise<void> {
-    const path = await chooseFile();
-    if (path)
-      return void (await session.send("DOM.setFileInputFiles", { files: [path], backendNodeId }));
+    // Holds the field, which the page may not keep itself while the person looks for the file.
     const { object } = await session.send("DOM.resolveNode", { backendNodeId });
-    const { objectId } = object;
-    await session.send("Runtime.callFunctionOn", { objectId, functionDeclaration: SEND_CANCEL });
+    const objectId = object.objectId!;
+    const path = await chooseFile();
+    await (path
+      ? session.send("DOM.setFileInputFiles", { files: [path], objectId })
+      : session.send("Runtime.callFunctionOn", { objectId, functionDeclaration: SEND_CANCEL }));
+    session.post("Runtime.releaseObject", { objectId });
   }
 
   session.post("Page.setInterceptFileChooserDialog", { enabled: true });

@@ -67,10 +67,12 @@ function columnAction(label: string, command: Command): Action {
 }
 
 async function choosePicture({ session, controls }: ActionContext): Promise<void> {
+  // The person may look for the file for a while, and a large photo takes seconds.
+  const runHere = session.holdPlace();
   const picture = await controls.choosePicture();
   if (!picture) return;
   try {
-    session.run(insertPicture(picture.bytes));
+    runHere(insertPicture(picture.bytes));
   } catch (cause) {
     throw new Error(`"${picture.name}" can't be inserted: ${(cause as Error).message}.`, { cause });
   }

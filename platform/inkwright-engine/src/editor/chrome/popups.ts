@@ -39,16 +39,27 @@ export class Popups {
     }
   }
 
+  /** Shows what is being done until it is, unless that takes no time. */
+  async during<Result>(message: string, work: Promise<Result>): Promise<Result> {
+    const notice = this.#notify("status", message);
+    try {
+      return await work;
+    } finally {
+      notice.remove();
+    }
+  }
+
   /** Shows the message of an error for a while. */
   #report(error: unknown): void {
-    const notice = create(
-      "div",
-      { class: "notice", role: "alert" },
-      error instanceof Error ? error.message : String(error),
-    );
+    const notice = this.#notify("alert", error instanceof Error ? error.message : String(error));
+    setTimeout(() => notice.remove(), NOTICE_MS);
+  }
+
+  #notify(role: "alert" | "status", message: string): HTMLElement {
+    const notice = create("div", { class: "notice", role }, message);
     this.#parent.querySelector(".notice")?.remove();
     this.#parent.append(notice);
-    setTimeout(() => notice.remove(), NOTICE_MS);
+    return notice;
   }
 
   /** Opens a menu below a rectangle of the screen. `opener` is the button that would close it again. */

@@ -163,7 +163,7 @@ export class Workbench {
         const { x, y, width } = this.#desk.dom.getBoundingClientRect();
         this.#popups.palette(this.catalogue.enabledItems(), new DOMRect(x + width / 2, y + 12));
       },
-      choosePicture,
+      choosePicture: () => this.#choosePicture(),
       get showsMarks() {
         return dom.classList.contains("shows-marks");
       },
@@ -173,6 +173,21 @@ export class Workbench {
         schedule();
       },
     };
+  }
+
+  async #choosePicture() {
+    const input = create("input", {
+      type: "file",
+      accept: "image/png,image/jpeg,image/gif,image/bmp,image/webp",
+    });
+    const file = await new Promise<File | undefined>((resolve) => {
+      for (const type of ["change", "cancel"])
+        input.addEventListener(type, () => resolve(input.files?.[0]));
+      input.click();
+    });
+    if (!file) return undefined;
+    const bytes = file.bytes().then(uprightPicture);
+    return { name: file.name, bytes: await this.#popups.during(`Inserting ${file.name} …`, bytes) };
   }
 
   /** The caret's place, or the nearest one on screen. */
@@ -222,17 +237,4 @@ export class Workbench {
 function afterRelease({ buttons }: MouseEvent, open: () => void): void {
   if (buttons === 0) open();
   else addEventListener("pointerup", () => setTimeout(open), { once: true, capture: true });
-}
-
-async function choosePicture() {
-  const input = create("input", {
-    type: "file",
-    accept: "image/png,image/jpeg,image/gif,image/bmp,image/webp",
-  });
-  const file = await new Promise<File | undefined>((resolve) => {
-    for (const type of ["change", "cancel"])
-      input.addEventListener(type, () => resolve(input.files?.[0]));
-    input.click();
-  });
-  return file && { name: file.name, bytes: await uprightPicture(await file.bytes()) };
 }

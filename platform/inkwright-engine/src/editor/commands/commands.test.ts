@@ -20,6 +20,7 @@ import {
   zipOf,
 } from "../../testing/docx-fixture.ts";
 import type { ActionContext } from "../actions/action.ts";
+import { INSERT_ACTIONS } from "../actions/insert-actions.ts";
 import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
 import { deleteBeside } from "./deleting.ts";
 import { setLink } from "./links.ts";
@@ -256,6 +257,20 @@ test.each<[string, (session: Session, key: number) => unknown, string]>([
     expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual([text]);
   },
 );
+
+test("a picture from a file comes to where it was asked for, and replaces nothing that is selected by then", async () => {
+  const { session, at } = await sessionOn(docxOf(paragraph("one two three")));
+  const { key } = at("two", 0);
+  session.select({ anchor: { key, offset: 4 }, head: { key, offset: 7 } });
+  const file = Promise.withResolvers<{ name: string; bytes: Uint8Array }>();
+  const controls = { choosePicture: () => file.promise } as Partial<ActionContext["controls"]>;
+  const inserted = INSERT_ACTIONS["insert.image"]!.run!({ session, controls } as ActionContext);
+  session.select({ anchor: { key, offset: 8 }, head: { key, offset: 13 } });
+  file.resolve({ name: "photo.jpg", bytes: PIXEL_PNG });
+  await inserted;
+  expect(selectedText(session.snapshot)).toBe("three");
+  expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual(["one \ufffc three"]);
+});
 
 test.each([
   ["into a form field", 4, 4, "To [Aone/two!nn] here"],
