@@ -190,6 +190,20 @@ test.each([
   expect(editor.getSelectionContent({ format: "text" })?.trim()).toBe("Small print.");
 });
 
+test("Ctrl+End stays in the text, or in the note", async () => {
+  const { select, document } = await mountEditor(
+    docxOf([paragraph(["Body", noteReference(2), noteReference(3)]), paragraph("End")], {
+      footnotes: note(2, "First note") + note(3, "Last note"),
+    }),
+  );
+  select([0, 2]);
+  await press("{Control+End}.");
+  select([2, 2]);
+  await press("{Control+End}!");
+  expect(await textsOf(document)).toEqual(["Body\ufffc\ufffc", "End."]);
+  expect(await markupOf(document, "footnotes")).toMatch(/First note!<.*Last note</);
+});
+
 test("undoing what another has changed brings it into view", async () => {
   const { document, select, paragraphs } = await mountEditor(
     docxWith(...Array.from({ length: 200 }, (_, index) => `paragraph ${index}`)),

@@ -145,24 +145,19 @@ export function insertColumn(
   editing: Editing,
 ): XmlElement {
   const widths = gridOf(table);
-  const widened = mapColumn(table, index, (cell) => {
+  const widened = mapColumns(table, new Set([index]), (cell) => {
     const added = emptyCellLike(cell, false, editing);
     return side === "left" ? [added, cell] : [cell, added];
   });
   return withColumnWidths(widened, widths.toSpliced(index, 0, widths[index]!), widths);
 }
 
-/**
- * Removes a column of an unmerged table. Removing the last column removes the table. Never tracked.
- */
-export function deleteColumn(table: XmlElement, index: number): Replacement {
+/** Removes columns of an unmerged table. Removing all of them removes the table. Never tracked. */
+export function deleteColumns(table: XmlElement, indexes: ReadonlySet<number>): Replacement {
   const widths = gridOf(table);
-  if (widths.length === 1) return rangeMarkersIn(table);
-  return withColumnWidths(
-    mapColumn(table, index, rangeMarkersIn),
-    widths.toSpliced(index, 1),
-    widths,
-  );
+  const rest = widths.filter((_, index) => !indexes.has(index));
+  if (rest.length === 0) return rangeMarkersIn(table);
+  return withColumnWidths(mapColumns(table, indexes, rangeMarkersIn), rest, widths);
 }
 
 /** The widths of a table's grid columns, in twips. */
@@ -195,13 +190,13 @@ function emptyParagraphLike(model: XmlElement | undefined, editing: Editing): Xm
   );
 }
 
-function mapColumn(
+function mapColumns(
   table: XmlElement,
-  index: number,
+  indexes: ReadonlySet<number>,
   change: (cell: XmlElement) => Replacement,
 ): XmlElement {
   return mapWithin(table, (row) =>
-    mapWithin(row, (cell) => (cell === cellsOf(row)[index] ? change(cell) : cell)),
+    mapWithin(row, (cell) => (indexes.has(cellsOf(row).indexOf(cell)) ? change(cell) : cell)),
   );
 }
 

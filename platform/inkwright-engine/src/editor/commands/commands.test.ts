@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { storeOf } from "../../document/document.ts";
 import { addComment } from "../../edits/comments.ts";
+import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
+import type { PackageState } from "../../package/package.ts";
 import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/documents.ts";
 import {
   ann,
@@ -10,6 +12,8 @@ import {
   docxOf,
   field,
   guided,
+  listItem,
+  NUMBERING,
   note,
   noteReference,
   PIXEL_PNG,
@@ -27,7 +31,7 @@ import { setLink } from "./links.ts";
 import { breakPage, insertPicture, setUpPage } from "./pages.ts";
 import { type Command, caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
-import { goToCell, removeRow } from "./tables.ts";
+import { goToCell, removeColumn, removeRow } from "./tables.ts";
 import { breakParagraph, pasteLines, typeText } from "./typing.ts";
 
 const PROMPT = run("Click here.", '<w:rStyle w:val="Platzhaltertext"/>');
@@ -257,6 +261,35 @@ test.each<[string, (session: Session, key: number) => unknown, string]>([
     expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual([text]);
   },
 );
+
+test.each<[string, Command, string, string, string]>([
+  ["rows", removeRow, "a1", "b2", "c1 c2 c3"],
+  ["rows, from below,", removeRow, "c1", "b3", "a1 a2 a3"],
+  ["columns", removeColumn, "a1", "a2", "a3 b3 c3"],
+  ["columns of several rows", removeColumn, "a2", "c3", "a1 b1 c1"],
+  ["column of several rows", removeColumn, "a2", "c2", "a1 a3 b1 b3 c1 c3"],
+])("deleting the selected %s leaves the others", async (_, command, from, to, left) => {
+  const rows = ["a", "b", "c"].map((row) => [1, 2, 3].map((column) => `${row}${column}`));
+  const { document, session, at } = await sessionOn(docxOf([table(rows), paragraph("end")]));
+  session.select({ anchor: at(from, 1), head: at(to, 1) });
+  session.run(command);
+  expect((await textsOf(document)).join(" ")).toBe(`${left} end`);
+});
+
+test("Enter on an empty item goes up a level at a time, and then leaves the list", async () => {
+  const items = [listItem("Sign"), listItem("Pay", 1, 1), listItem("", 1, 2)];
+  const { document, session } = await sessionOn(docxOf(items, { numbering: NUMBERING }));
+  const lastOf = (state: PackageState) => allParagraphsOf(state).at(-1)!;
+  session.select(caretAt(lastOf(session.snapshot.state).key, 0));
+  const levels: (number | undefined)[] = [];
+  for (let time = 0; time < 3; time++) {
+    session.breakParagraph();
+    const { state } = session.snapshot;
+    levels.push(listReaderOf(state)(lastOf(state))?.level);
+  }
+  expect(levels).toEqual([1, 0, undefined]);
+  expect(await textsOf(document)).toEqual(["Sign", "Pay", ""]);
+});
 
 test("a picture from a file comes to where it was asked for, and replaces nothing that is selected by then", async () => {
   const { session, at } = await sessionOn(docxOf(paragraph("one two three")));

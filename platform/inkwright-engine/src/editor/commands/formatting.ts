@@ -16,7 +16,13 @@ import { plainTextOf } from "../../model/pieces.ts";
 import { withPropertyAttributes } from "../../model/properties.ts";
 import { styleSheetOf } from "../../model/styles.ts";
 import type { XmlElement } from "../../xml/tree.ts";
-import { type Command, type Snapshot, selectedStretches, storyAround } from "./selection.ts";
+import {
+  type Command,
+  type Snapshot,
+  selectedStretches,
+  storyAround,
+  touchedStretches,
+} from "./selection.ts";
 
 /** In twips. */
 const INDENT_STEP = 720;
@@ -115,15 +121,6 @@ export function indent(steps: 1 | -1): Command {
             });
     })(snapshot, editing);
   };
-}
-
-/** A selection that only reaches the start of its last paragraph doesn't touch it. */
-function touchedStretches(snapshot: Snapshot): readonly Anchor[] {
-  const stretches = selectedStretches(snapshot);
-  const last = stretches.at(-1);
-  return stretches.length > 1 && last?.end === 0 && plainTextOf(last.paragraph) !== ""
-    ? stretches.slice(0, -1)
-    : stretches;
 }
 
 function mapStretches(

@@ -116,6 +116,15 @@ export const selectedStretches = cached(
   },
 );
 
+/** As `selectedStretches`, but a selection that only reaches the start of its last paragraph doesn't touch that. */
+export function touchedStretches(snapshot: Snapshot): readonly Anchor[] {
+  const stretches = selectedStretches(snapshot);
+  const last = stretches.at(-1);
+  return stretches.length > 1 && last?.end === 0 && plainTextOf(last.paragraph) !== ""
+    ? stretches.slice(0, -1)
+    : stretches;
+}
+
 /**
  * A stretch that ends within a choice or prompt of a form takes in all of it. With `fillsIn`, so does a
  * caret right behind the prompt of a content control.

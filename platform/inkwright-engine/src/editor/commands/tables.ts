@@ -6,7 +6,7 @@ import { continuesMerge } from "../../edits/merges.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { type Replacement, updateElement } from "../../edits/rewrite.ts";
 import {
-  deleteColumn,
+  deleteColumns,
   insertColumn,
   insertRow,
   insertTable,
@@ -17,7 +17,13 @@ import { plainTextOf } from "../../model/pieces.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { XmlElement } from "../../xml/tree.ts";
 import { mapSelection } from "./places.ts";
-import { type Command, caretAt, type Snapshot, selectedStretches } from "./selection.ts";
+import {
+  type Command,
+  caretAt,
+  type Snapshot,
+  selectedStretches,
+  touchedStretches,
+} from "./selection.ts";
 import { splitAtCaret } from "./typing.ts";
 
 /** The innermost cell that the caret is in. */
@@ -73,15 +79,25 @@ export function addColumn(side: "left" | "right"): Command {
   );
 }
 
-/** Deletes the row of the caret. */
-export const removeRow = changeTable(({ table, row }, editing) =>
-  deleteRows(table, new Set([row.key]), editing),
-);
+/** Deletes the rows that the selection touches. */
+export const removeRow = changeTable(({ table, row }, editing, { state, selection }) => {
+  const touched = new Set(touchedStretches({ state, selection }).map(({ paragraph }) => paragraph));
+  const rows = rowsOf(table).filter((each) => paragraphsOf(each).some((own) => touched.has(own)));
+  const keys = (rows.length > 0 ? rows : [row]).map(({ key }) => key);
+  return deleteRows(table, new Set(keys), editing);
+});
 
-/** Deletes the column of the caret. */
-export const removeColumn = changeTable(({ table, row, cell }) =>
-  deleteColumn(table, cellsOf(row).indexOf(cell)),
-);
+/** Deletes the columns between the ends of the selection, which runs through the rows like text. */
+export const removeColumn = changeTable(({ table }, _, { state, selection }) => {
+  const columns = [selection.anchor, selection.head].flatMap(({ key }) => {
+    const around = locate(state, key)?.ancestors ?? [];
+    const row = rowsOf(table).find((each) => around.includes(each));
+    return row ? cellsOf(row).findIndex((cell) => around.includes(cell)) : [];
+  });
+  const [first, last] = [Math.min(...columns), Math.max(...columns)];
+  const indexes = Array.from({ length: last - first + 1 }, (__, index) => first + index);
+  return deleteColumns(table, new Set(indexes));
+});
 
 /** Deletes the table that the caret is in. */
 export const removeTable = changeTable(({ table }, editing) =>
@@ -123,11 +139,15 @@ export function goToCell(steps: 1 | -1): Command {
   };
 }
 
-function changeTable(change: (place: CellPlace, editing: Editing) => Replacement): Command {
+function changeTable(
+  change: (place: CellPlace, editing: Editing, snapshot: Snapshot) => Replacement,
+): Command {
   return (snapshot, editing) => {
     const place = cellAt(snapshot);
     if (!place) return undefined;
-    const changed = updateElement(snapshot.state, place.table.key, () => change(place, editing));
+    const changed = updateElement(snapshot.state, place.table.key, () =>
+      change(place, editing, snapshot),
+    );
     const closed = updateElement(changed, place.container.key, (container) =>
       stillClosed(place.container, container),
     );

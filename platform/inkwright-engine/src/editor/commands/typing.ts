@@ -32,7 +32,7 @@ import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
 import { without, type XmlElement } from "../../xml/tree.ts";
 import { deleteSelection } from "./deleting.ts";
-import { leaveList } from "./formatting.ts";
+import { indent, leaveList } from "./formatting.ts";
 import {
   type Command,
   caretAt,
@@ -75,19 +75,17 @@ export const splitAtCaret: Command = (snapshot, editing) => {
 };
 
 /**
- * Handles Enter. Ends a list on an empty item, and after a heading continues in the heading's
- * follow-on style.
+ * Handles Enter. An empty item goes up a level, and leaves the list from the top one. After a heading, the
+ * text continues in the heading's follow-on style.
  */
 export const breakParagraph: Command = (snapshot, editing) => {
   const { state } = snapshot;
   const [caret] = selectedStretches(snapshot);
   if (!caret) return undefined;
-  if (
-    isCaret(snapshot.selection) &&
-    plainTextOf(caret.paragraph) === "" &&
-    listReaderOf(state)(caret.paragraph)
-  ) {
-    return leaveList(snapshot, editing);
+  const item = listReaderOf(state)(caret.paragraph);
+  if (item && isCaret(snapshot.selection) && plainTextOf(caret.paragraph) === "") {
+    const moved = item.level > 0 ? indent(-1)(snapshot, editing) : undefined;
+    return moved && moved.state !== state ? moved : leaveList(snapshot, editing);
   }
   const split = splitAtCaret(snapshot, editing);
   if (!split) return undefined;

@@ -1,6 +1,7 @@
 import { keyChord } from "@kyr/node-kit/key-chord.ts";
 import { keydownHandler } from "prosemirror-keymap";
 import type { EditorProps, EditorView } from "prosemirror-view";
+import type { Point } from "../../edits/comments.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
@@ -40,6 +41,10 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     "Alt-Delete": remove("forward", "word"),
     Tab: () => pressTab(session, 1),
     "Shift-Tab": () => pressTab(session, -1),
+    "Mod-End": () => goToEnd(session, false),
+    "Mod-Shift-End": () => goToEnd(session, true),
+    "Cmd-ArrowDown": () => goToEnd(session, false),
+    "Cmd-Shift-ArrowDown": () => goToEnd(session, true),
   };
   const bindings = Object.entries(handlers).map(([key, handle]) => [
     key,
@@ -182,12 +187,19 @@ function selectParagraph(session: Session, view: EditorView, event: MouseEvent):
 function selectAll(session: Session, event: Event): void {
   event.preventDefault();
   const { state, selection } = session.snapshot;
-  const story = storyAround(state, selection.head.key);
-  const last = story.at(-1)!;
-  session.select({
-    anchor: { key: story[0]!.key, offset: 0 },
-    head: { key: last.key, offset: plainTextOf(last).length },
-  });
+  const [first] = storyAround(state, selection.head.key);
+  session.select({ anchor: { key: first!.key, offset: 0 }, head: endOfStory(session) });
+}
+
+/** Goes to the end of the text or the note. To the browser, the last note is the end of the text. */
+function goToEnd(session: Session, selects: boolean): void {
+  const head = endOfStory(session);
+  session.select({ anchor: selects ? session.snapshot.selection.anchor : head, head }, true);
+}
+
+function endOfStory({ snapshot: { state, selection } }: Session): Point {
+  const last = storyAround(state, selection.head.key).at(-1)!;
+  return { key: last.key, offset: plainTextOf(last).length };
 }
 
 function pressTab(session: Session, steps: 1 | -1): void {
