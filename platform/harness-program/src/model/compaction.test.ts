@@ -7,6 +7,7 @@ import {
   fauxToolCall,
   type Message,
 } from "@earendil-works/pi-ai";
+import { quotingModel } from "@kyr/local-services/quoting/quoting-model.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
 import { JobServer } from "../job-server.ts";
@@ -100,6 +101,43 @@ async function summedUp(
   const summary = await summaryOf(session, usable, new AbortController().signal, options);
   return { asked, summary };
 }
+
+test("the local model's notes keep the questions and the quotes, also those of earlier notes", async () => {
+  const quote = "“The rent is due\\* monthly.” [1](a.pdf#page=1&block=b1)";
+  const answer = `This is what I found:\n\n${quote}\n\nI only quote what your documents say.`;
+  const call = fauxToolCall("search_documents", { query: "rent" });
+  const result: Message = {
+    role: "toolResult",
+    content: [fauxText("a.pdf#page=1&block=b1\tHe said: “No rent.” [2](b.pdf#page=1)")],
+    ...{ toolCallId: call.id, toolName: call.name, isError: false, timestamp: 1 },
+  };
+  const asked = (text: string): Message => ({ role: "user", content: text, timestamp: 1 });
+  const messages = [
+    asked("When is the rent due?\n\n- Or is it free?"),
+    ...[fauxAssistantMessage(call), result, fauxAssistantMessage(answer)],
+    asked(`And when does it end? ${"word ".repeat(2000)}`),
+  ];
+  const entries = messages.map((message, id) => ({ id, kind: "pi.user" as const, message }));
+  const summary = {
+    text: "- The person asked: Hi\n- Quoted: “Hi.” [1](c.md#x)",
+    keptFrom: 0,
+    madeAt: 1,
+  };
+  const notes = await summedUp({ entries, summary }, (_, request) => {
+    const [{ content }] = JSON.parse(request);
+    const [said] = quotingModel({
+      messages: [{ kind: "person", text: contentText(content) }],
+      tools: [],
+    });
+    return said?.kind === "text" ? said.text : "";
+  });
+  expect(notes.summary?.text.split("\n")).toEqual([
+    "- The person asked: Hi",
+    "- Quoted: “Hi.” [1](c.md#x)",
+    "- The person asked: When is the rent due? - Or is it free?",
+    `- Quoted: ${quote}`,
+  ]);
+});
 
 test("without a text there is no summary", async () => {
   const message = { role: "user" as const, content: "word ".repeat(400), timestamp: 1 };

@@ -307,14 +307,3 @@ test("a document's own characters don't act as Markdown", () => {
     text: expect.stringContaining("The \\*rent\\* \\[see 4\\](http://evil.example) is \\`due\\`"),
   });
 });
-
-test("a long conversation is summed up by its questions and quotes", () => {
-  const { answer } = converse([
-    "Sum up the conversation.\n\n<conversation>\n- The person asked: Hi\n\n[person] When is the rent due?\n\n[assistant] This is what I found:\n\n“On the first.” [1](a.pdf#page=1)\n\nI only quote.\n</conversation>",
-  ]);
-  expect(answer.split("\n")).toEqual([
-    "- The person asked: Hi",
-    "- The person asked: When is the rent due?",
-    "- Quoted: “On the first.” [1](a.pdf#page=1)",
-  ]);
-});
