@@ -1,5 +1,11 @@
 import { brokenWordJoiner } from "@kyr/node-kit/broken-words.ts";
-import { BLOCK_MARKER, withoutEmphasis, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import {
+  BLOCK_MARKER,
+  textBeforeChanges,
+  withoutEmphasis,
+  withoutWordMarkup,
+  wordsOf,
+} from "../text/words.ts";
 
 /** A place in a document that can be quoted. */
 export interface Passage {
@@ -9,6 +15,8 @@ export interface Passage {
   isHeading: boolean;
   /** The document's title and the heading above it, where the document was read in order. */
   heading?: string;
+  /** As it reads without tracked changes that nobody has accepted yet, if it has any. */
+  unchanged?: string;
   /** Its automatic numbers in a Word document, and that of its heading. They are not in the text. */
   clauses?: readonly string[];
 }
@@ -29,7 +37,11 @@ export function passagesIn(result: string): Passage[] {
     const text = isWordTarget(target) ? shown.replace(CLAUSE_NUMBER, "") : shown;
     if (!target.includes("#") || !text) return [];
     const plain = withWholeWords(plainText(target, text));
-    const passage = { target, text: plain, isHeading: isHeading(text) };
+    const unchanged = isWordTarget(target) ? textBeforeChanges(text) : undefined;
+    const passage = {
+      ...{ target, text: plain, isHeading: isHeading(text) },
+      ...(unchanged !== undefined && { unchanged }),
+    };
     if (text === shown) return passage;
     return { ...passage, clauses: Array.from(shown.matchAll(CLAUSE_NUMBER), (match) => match[1]!) };
   });

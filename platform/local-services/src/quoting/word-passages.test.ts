@@ -58,3 +58,29 @@ test.each([
   expect(support(quote, ["The tenant pays monthly."])).toBeGreaterThan(0.9);
   expect(answer).not.toMatch(/Keys|Dogs/);
 });
+
+test.each([
+  ["How long is the notice period?", "sixty days' notice.", true],
+  ["How high is the deposit?", "The deposit is 900 euros.", false],
+  ["What about dogs?", "Dogs are allowed in the garden.", true],
+])(
+  "%s is answered by %j, and what is only proposed is named as such",
+  (question, end, isProposed) => {
+    const text = [
+      "Either party may terminate on {--ninety--}{++sixty++} days' notice. The deposit is 900 euros.",
+      "Dogs are allowed{-- in the house and--} in the garden.",
+    ];
+    const lines = text.map((line, at) => `${TARGET}${at}\t${line}`).join("\n");
+    const messages: Message[] = [
+      { kind: "person", text: question },
+      ...["search_documents", "grep"].flatMap((name): Message[] => [
+        { kind: "call", id: name, name, arguments: "" },
+        { kind: "result", callId: name, text: `2 passages found in 1 document.\n${lines}` },
+      ]),
+    ];
+    const [answer] = quotingModel({ messages, tools: ["search_documents"] });
+    const quote = `${end}” [1](${TARGET}${question.includes("dogs") ? 1 : 0})`;
+    const remark = isProposed ? " This includes changes that nobody has accepted yet." : "";
+    expect(answer).toMatchObject({ text: expect.stringContaining(`${quote}${remark}\n`) });
+  },
+);

@@ -60,11 +60,19 @@ export function quotesAnswer(
   quotes: readonly Passage[],
   isFirst: boolean,
 ): string {
-  const paragraphs = quotes.map(
-    ({ text, target }, index) => `${quoted(text)} [${index + 1}](${target})`,
-  );
+  const paragraphs = quotes.map((quote, index) => {
+    const citation = `${quoted(quote.text)} [${index + 1}](${quote.target})`;
+    return isProposed(quote) ? `${citation} ${PROPOSED}` : citation;
+  });
   const closing = isFirst ? `${ONLY_QUOTES} ${HOW_TO_GO_ON}` : ONLY_QUOTES;
   return [opening, ...paragraphs, closing].join("\n\n");
+}
+
+const PROPOSED = "This includes changes that nobody has accepted yet.";
+
+/** Whether a quote has words that are only proposed, or lacks some that are only to be deleted. */
+function isProposed({ text, unchanged }: Passage): boolean {
+  return unchanged !== undefined && !unchanged.includes(text.replace(/ …$/, ""));
 }
 
 /** A quote as it stands in an answer. */

@@ -177,6 +177,14 @@ export function withoutWordMarkup(text: string): string {
   return withoutEmphasis(plain).trim();
 }
 
+/** The text of a Word block with tracked changes as it reads if they are rejected; nothing without any. */
+export function textBeforeChanges(text: string): string | undefined {
+  const swapped = text.replace(/\{\+\+|\+\+\}|\{--|--\}/g, (mark) =>
+    mark.includes("+") ? mark.replace("++", "--") : mark.replace("--", "++"),
+  );
+  return swapped === text ? undefined : withoutWordMarkup(swapped);
+}
+
 /** Removes what stands between two marks, and the marks. */
 function withoutStretches(text: string, open: string, close: string): string {
   let kept = "";
