@@ -3,6 +3,7 @@ import { Popover, PopoverContent } from "@kyr/core/popover/popover.tsx";
 import { useRef, useState } from "react";
 import type { ConversationCitation } from "../chat/markdown/conversation-citations.ts";
 import { inQuotes } from "../lib/in-quotes.ts";
+import { TrackedText } from "../lib/tracked-text.tsx";
 import { CARD_FOCUS_RING, CHIP, CITED_TONE } from "./card-parts.tsx";
 
 /** The name of every list of a document's citations. */
@@ -70,7 +71,7 @@ export function CitationList({ citations, onOpen }: CitationListProps) {
           className="block w-full rounded-md px-2 py-1.5 text-left outline-ring -outline-offset-2 transition-colors focus-visible:outline-2 enabled:cursor-pointer enabled:hover:bg-accent"
         >
           <span className="wrap-anywhere line-clamp-3 text-[13px] leading-snug">
-            {inQuotes(citation.quote)}
+            <TrackedText text={inQuotes(citation.quote)} />
           </span>
           <span className="mt-0.5 block text-muted-foreground text-xs">
             Reply {citation.replyNumber}

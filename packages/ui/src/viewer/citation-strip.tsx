@@ -1,5 +1,6 @@
 import type { ConversationCitation } from "../chat/markdown/conversation-citations.ts";
 import { inQuotes } from "../lib/in-quotes.ts";
+import { TrackedText, trackedInWords } from "../lib/tracked-text.tsx";
 
 export interface CitationStripProps {
   /** The conversation's citations of the document on screen, in order. */
@@ -41,8 +42,11 @@ export function CitationStrip({ citations, activeIndex, onSelect, onReply }: Cit
         {step("Previous citation", "‹", activeIndex - 1)}
         {step("Next citation", "›", activeIndex + 1)}
       </div>
-      <span title={active.quote} className="min-w-0 flex-1 truncate text-muted-foreground">
-        {inQuotes(active.quote)}
+      <span
+        title={trackedInWords(active.quote)}
+        className="min-w-0 flex-1 truncate text-muted-foreground"
+      >
+        <TrackedText text={inQuotes(active.quote)} />
       </span>
       <button
         type="button"

@@ -6,6 +6,7 @@ import {
 import type { ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
+import { TrackedText } from "../../lib/tracked-text.tsx";
 import { confidenceOf, levelReason, levelWord } from "./grounding-texts.ts";
 import type { CardPlacement, HoverCardHandlers } from "./use-hover-card.ts";
 
@@ -76,7 +77,9 @@ export function CitationCard(props: CitationCardProps) {
         )}
         {confidence && claim && (
           <CardField label="Answer">
-            <blockquote className="line-clamp-3 text-text-secondary">{claim}</blockquote>
+            <blockquote className="line-clamp-3 text-text-secondary">
+              <TrackedText text={claim} />
+            </blockquote>
           </CardField>
         )}
         {confidence && found?.judgedTogether && (
@@ -92,7 +95,7 @@ export function CitationCard(props: CitationCardProps) {
               data-citation-card-passage=""
               className="border-border-strong border-l-2 pl-2.5"
             >
-              {found.passage.text}
+              <TrackedText text={found.passage.text} />
             </blockquote>
           </CardField>
         )}
