@@ -63,6 +63,28 @@ test.each<[string, (body: Container) => unknown, string[]]>([
   expect(markup).not.toContain("PrChange");
 });
 
+test.each([
+  ["It is due in May.", "Body"],
+  ["Harrow Estates Limited", undefined],
+])("a new paragraph beside %j takes the style %s", async (text, taken) => {
+  const document = await openFixture(paragraph(text, styled("Body")));
+  await edit(document, (draft) => void write(draft.body().content(), 1));
+  const added = (await markupOf(document)).split("<p>").at(-1)!;
+  expect(/(?<=pStyle val=")\w+/.exec(added)?.[0]).toBe(taken);
+});
+
+test("a new paragraph without a number isn't set out like a numbered one", async () => {
+  const hanging = '<w:ind w:left="700" w:hanging="700"/>';
+  const document = await openFixture([
+    paragraph("The parties agree.", styled("Body")),
+    paragraph("1.1\tThe rent is due in May.", hanging),
+  ]);
+  await edit(document, (draft) => void write(draft.body().content(), 2));
+  const added = (await markupOf(document)).split("<p>").at(-1)!;
+  expect(added).toContain("Body");
+  expect(added).not.toContain("hanging");
+});
+
 test("paragraphs added to a Hebrew text run from right to left, headings and clauses too", async () => {
   const hebrew = (properties = "") =>
     paragraph(

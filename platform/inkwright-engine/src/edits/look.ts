@@ -48,17 +48,19 @@ export function directionIn({ paragraph, run }: Look): Look {
 const REACH = 50;
 
 /**
- * The minimum length of running text. Shorter paragraphs are often titles, addresses or signature
- * lines.
+ * Running text is long or ends a sentence. Other paragraphs are often titles, addresses or signature lines.
  */
-const RUNNING_TEXT_LENGTH = 60;
+const RUNNING_TEXT = /^.{60}|\s\S+\s.*[.!?;]["'”’»)]*\s*$/su;
+/** A typed number with a tab, as in "1.1\tThe rent", hangs to the left of its text. */
+const TYPED_LABEL = /^\s*\S{1,12}\t/;
 const NOT_RUNNING_TEXT = /title|toc|caption|quote/i;
 
 /** The look of the running text nearest to a position among a container's blocks. */
 export function lookAt(state: PackageState, container: XmlElement, at: number): Look {
-  const model = paragraphsNear(container, at).find(
+  const models = paragraphsNear(container, at).filter(
     (each) => container.name === "w:tc" || isRunningText(state, each),
   );
+  const model = models.find((each) => !TYPED_LABEL.test(plainTextOf(each))) ?? models[0];
   if (!model) return NO_LOOK;
   // The style and the indents of a list item belong to its list.
   const placing = listReaderOf(state)(model) ? [] : ["w:pStyle", "w:ind"];
@@ -139,7 +141,7 @@ function isRunningText(state: PackageState, paragraph: XmlElement): boolean {
   const styles = styleSheetOf(state);
   const styleName = styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "";
   return (
-    plainTextOf(paragraph).length >= RUNNING_TEXT_LENGTH &&
+    RUNNING_TEXT.test(plainTextOf(paragraph)) &&
     headingLevelOf(styles, paragraph) === null &&
     !NOT_RUNNING_TEXT.test(styleName) &&
     propertyValue(child(paragraph, "w:pPr"), "w:jc") !== "center"
