@@ -247,6 +247,39 @@ test("an answer that breaks off fails the request, as do connections that the ap
   view.page.close();
 });
 
+test("links that lead out of a canvas page leave it as it is", async () => {
+  await run(`{
+    const frame = document.createElement("iframe");
+    frame.setAttribute("sandbox", "allow-scripts allow-same-origin allow-forms");
+    frame.src = ${JSON.stringify(CANVAS_URL)};
+    document.body.append(frame);
+    new Promise((resolve) => { frame.onload = resolve; }).then(() => 0);
+  }`);
+  const canvas = window.page.frames()[1]!;
+  await canvas.runScript("document.body.append('typed'); 0");
+  const click = (url: string) =>
+    `document.body.append(Object.assign(document.createElement("a"), { href: "${url}" }));
+    document.body.lastChild.click();`;
+  for (const leave of [
+    click("https://outside.example/law"),
+    click("mailto:anna@outside.example"),
+    click("tel:+15550100"),
+    click("kyr-app://desk/index.html"),
+    'location.href = "https://outside.example/";',
+  ]) {
+    const refused = `new Promise((resolve) => {
+      navigation.addEventListener("navigateerror", () => resolve(document.body.innerText), { once: true });
+      ${leave}
+    })`;
+    expect(await canvas.runScript(refused), leave).toContain("typed");
+  }
+  await canvas.runScript('location.hash = "part"; 0');
+  expect(await canvas.runScript("location.hash + document.body.innerText")).toMatch(
+    /^#part.*typed/s,
+  );
+  await run("document.querySelector('iframe').remove()");
+});
+
 test("a page can't open a window, leave its place in the window or be granted anything", async () => {
   const { page } = window;
   const asked: string[] = [];

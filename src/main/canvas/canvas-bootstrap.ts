@@ -127,8 +127,11 @@ function installCitations({ settings, post }: BootstrapContext) {
   }
 
   function mark(): void {
-    for (const link of document.querySelectorAll("a[href]")) {
-      link.toggleAttribute("data-kyr-citation", citationOf(link) !== undefined);
+    for (const link of document.querySelectorAll<HTMLAnchorElement>("a[href]")) {
+      const isCitation = citationOf(link) !== undefined;
+      link.toggleAttribute("data-kyr-citation", isCitation);
+      // No page can lead out of the app, so the link at least says where it would.
+      if (!isCitation && link.origin !== origin) link.title ||= link.href;
     }
   }
 

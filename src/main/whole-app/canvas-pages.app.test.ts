@@ -80,6 +80,7 @@ test("buttons, forms and citation links answer, also when the page replaces buil
     '<a href="document://b">Late</a><a href="https://a.example">Web</a><a href="/etc">Root</a>')`);
   const marked = await frame.locator("[data-kyr-citation]").allTextContents();
   expect(marked).toEqual(["Both", "Menu", "Late"]);
+  expect(await frame.getByTitle("https://a.example/").allTextContents()).toEqual(["Web"]);
 });
 
 test("a form is sent as it stood, and the page's own listener can only fill in empty fields", async () => {
@@ -235,6 +236,22 @@ test.each([
   frame = await show(html);
   await fill(kept);
   await expect.poll(state).toEqual(left);
+});
+
+test("a text that was corrected in place is there again when its page is", async () => {
+  const html = `<div contenteditable id="letter"><p>Dear <b>Anna</b>,</p></div>
+    <div contenteditable="false">Fixed</div><input name="note">`;
+  const frame = await show(html);
+  await fill({});
+  await frame.locator("#letter").click();
+  await app.window.keyboard.press("ControlOrMeta+End");
+  await app.window.keyboard.type(" thanks");
+  const key = '["","letter","html"] 0';
+  const letter = "<p>Dear <b>Anna</b>, thanks</p>";
+  await expect.poll(reportedFields).toEqual({ [key]: letter });
+  const again = await show(html);
+  await fill({ [key]: letter });
+  await expect.poll(() => again.locator("#letter").innerHTML()).toBe(letter);
 });
 
 test("a page that answers a choice after a moment only sends notes when the choice comes back", async () => {

@@ -41,9 +41,25 @@ export function sentFields(
   const sent = JSON.stringify(payload);
   const isSent = ([key, text]: [string, string]) =>
     form === undefined
-      ? sent.includes(JSON.stringify(text.trim()))
+      ? sent.includes(JSON.stringify(text.trim())) || (isHtml(key) && hasWordsOf(text, sent))
       : key.startsWith(`[${JSON.stringify(form)},`);
   return Object.fromEntries(Object.entries(filled).filter(isSent));
+}
+
+/** Whether the field is a text that the person has corrected in place. Such a text has markup. */
+function isHtml(key: string): boolean {
+  return /,"html"\] \d+$/.test(key);
+}
+
+/** Whether JSON has the words of a text with markup, whose lines a page may break as it likes. */
+function hasWordsOf(html: string, json: string): boolean {
+  const { textContent } = new DOMParser().parseFromString(html, "text/html").body;
+  const letters = withoutSpaces(JSON.stringify(textContent)).slice(1, -1);
+  return letters !== "" && withoutSpaces(json).includes(letters);
+}
+
+function withoutSpaces(json: string): string {
+  return json.replace(/\\[nrt]|\s/g, "");
 }
 
 /** Keeps fields no longer that the agent has got, unless they have been changed since. */

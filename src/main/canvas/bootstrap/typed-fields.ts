@@ -1,7 +1,9 @@
 import type { BootstrapContext } from "./context.ts";
 import type { createSubmissions } from "./submissions.ts";
 
-type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+/** A piece of the page that the person can write in, as in a draft. */
+type EditableText = HTMLElement & Partial<Record<"type" | "name" | "form" | "value", undefined>>;
+type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | EditableText;
 
 /**
  * Runs in canvas pages as source text. Reports what the person has filled in, and fills it in again
@@ -14,6 +16,9 @@ export function createTypedFields(
   const { parent, queueMicrotask, Event: PageEvent, Map: FieldMap } = globalThis;
   const { stringify } = JSON;
   const { entries, fromEntries } = Object;
+  const CONTROLS = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
+  /** With a large picture in it, a text would take the room of all other fields. */
+  const LONGEST_HTML = 100_000;
 
   /**
    * What stands in the controls that the person has used, the last one last, until the agent has got it. It
@@ -34,10 +39,10 @@ export function createTypedFields(
     const places = new FieldMap<string, number>();
     const forms = formNames();
     // The viewers of documents have theirs in a shadow tree or a frame, where this doesn't find them.
-    for (const control of document.querySelectorAll<Control>("input, textarea, select")) {
-      if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type)) continue;
-      const form = forms.get(control.form!) ?? "";
-      const option = isSwitch(control) ? [control.value] : [];
+    for (const control of document.querySelectorAll<Control>(CONTROLS)) {
+      if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type ?? "")) continue;
+      const form = forms.get((isEditable(control) ? control.closest("form") : control.form)!) ?? "";
+      const option = isSwitch(control) ? [control.value] : isEditable(control) ? ["html"] : [];
       const name = stringify([form, control.name || control.id, ...option]);
       const place = places.get(name) ?? 0;
       places.set(name, place + 1);
@@ -49,7 +54,10 @@ export function createTypedFields(
   const isSwitch = (control: Control): control is HTMLInputElement =>
     control.type === "checkbox" || control.type === "radio";
 
+  const isEditable = (control: Control): control is EditableText => control.type === undefined;
+
   function textOf(control: Control): string {
+    if (isEditable(control)) return control.innerHTML;
     if ("options" in control) return stringify([...control.options].map((each) => each.selected));
     return isSwitch(control) ? `${control.checked}` : control.value;
   }
@@ -61,9 +69,12 @@ export function createTypedFields(
     // The person has begun anew while the page was loading, or while this was being sent.
     const isBegunAnew = present !== "" && since !== undefined && since !== value;
     if (isBegunAnew) {
-      if (!/^text/.test(control.type) || present.includes(value.trim())) return;
-      control.value = `${value} ${present}`;
-    } else if ("options" in control) {
+      if (present.includes(value.trim())) return;
+      if (isEditable(control)) control.innerHTML = value + present;
+      else if (/^text/.test(control.type)) control.value = `${value} ${present}`;
+      else return;
+    } else if (isEditable(control)) control.innerHTML = value;
+    else if ("options" in control) {
       const chosen = value.slice(1, -1).split(",");
       for (const [index, option] of [...control.options].entries()) {
         option.selected = chosen[index] === "true";
@@ -116,7 +127,9 @@ export function createTypedFields(
       const [key, control] = used;
       // Moves to the end.
       typed.delete(key);
-      typed.set(key, textOf(control));
+      if (!isEditable(control) || control.innerHTML.length <= LONGEST_HTML) {
+        typed.set(key, textOf(control));
+      }
     }
     if (isRestored) post({ type: "canvas:fields", fields: fromEntries([...typed, ...awaited]) });
   }
