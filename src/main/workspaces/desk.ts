@@ -1,7 +1,7 @@
 import type { Dirent } from "node:fs";
 import { lstat, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isDocumentPath } from "@kyr/agent-protocol/documents.ts";
+import { isDocumentPath, isHiddenName } from "@kyr/agent-protocol/documents.ts";
 import type {
   DeskFile,
   DeskFolder,
@@ -181,7 +181,7 @@ async function readFolder(
   const folders: Dirent[] = [];
   const links: Dirent[] = [];
   entries.forEach((entry) => {
-    if (isHidden(entry.name)) return;
+    if (isHiddenName(entry.name)) return;
     if (entry.isFile()) takeFile(entry);
     else if (entry.isDirectory()) folders.push(entry);
     else if (entry.isSymbolicLink()) links.push(entry);
@@ -229,12 +229,10 @@ class FilesByName {
   }
 }
 
-function isHidden(name: string): boolean {
-  return name.startsWith(".") || name === "node_modules";
-}
-
 function isVisiblePath(path: string): boolean {
-  return !path.includes("\\") && path.split("/").every((name) => name !== "" && !isHidden(name));
+  return (
+    !path.includes("\\") && path.split("/").every((name) => name !== "" && !isHiddenName(name))
+  );
 }
 
 function below(directory: string, name: string): string {

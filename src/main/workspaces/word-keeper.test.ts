@@ -158,19 +158,11 @@ test("after a reset that failed, words are saved again", async () => {
   await eventually(async () => expect(await savedIn(folder)).toEqual({ message: "one two" }));
 });
 
-test("drafts of an earlier version are taken over, and a damaged file is set aside", async () => {
+test("a damaged file is set aside", async () => {
   const folder = temporaryFolder();
-  putFile(join(folder, "chat.txt"), "Docked");
-  putFile(join(folder, "job%2F1.txt"), "Floating");
-  putFile(join(folder, "edit%3Ajob%2F1.txt"), "user:1\nNew\nwords");
-  putFile(join(folder, "new-task.txt"), "Request");
-  putFile(join(folder, "other.json"), '{"message":');
-  const { textOf } = keeperIn(folder);
-  expect(await textOf(MESSAGE_FIELD, NEW_TASK)).toBe("Request");
-  expect(await textOf()).toBe("Floating\n\nDocked");
-  expect(await textOf(editField("user:1"))).toBe("New\nwords");
-  expect(await textOf(MESSAGE_FIELD, "other")).toBe("");
-  await eventually(() =>
-    expect(readdirSync(folder).sort()).toEqual([FILE, "new-task.json", "other.json.damaged"]),
-  );
+  putFile(join(folder, FILE), '{"message":');
+  const { textOf, type } = keeperIn(folder);
+  expect(await textOf()).toBe("");
+  await type("New");
+  await eventually(() => expect(readdirSync(folder).sort()).toEqual([FILE, `${FILE}.damaged`]));
 });

@@ -4,12 +4,10 @@ import { dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import {
   changeBetween,
-  editField,
   type FieldChange,
   joinedWords,
   type KeptText,
   MESSAGE_FIELD,
-  NEW_TASK,
   NO_TEXT,
   subjectOf,
   withChange,
@@ -35,8 +33,6 @@ interface OwnerWords {
   saved: string;
   /** A save is running or waits. */
   isSaving: boolean;
-  /** The files of an earlier version whose words are among these. */
-  readonly replaces: string[];
 }
 
 /** How long changes are gathered before they are saved together. */
@@ -56,7 +52,6 @@ export class WordKeeper {
   readonly #opened = new Map<string, Promise<OwnerWords>>();
   /** Those of `#opened` that have been read. */
   readonly #owners = new Map<string, OwnerWords>();
-  readonly #takenOver = new Set<string>();
 
   /** The folder belongs among the saved jobs, because the words are as private as they are. */
   constructor(folder: string, onChange: (change: FieldChange) => void) {
@@ -134,10 +129,10 @@ export class WordKeeper {
 
   /** Deletes the words of a job that has been deleted. What is typed for it later isn't saved. */
   async forget(owner: string): Promise<void> {
-    const words = await this.#open(owner).catch(logFailure);
+    await this.#open(owner).catch(logFailure);
     this.#owners.delete(owner);
     const file = fileOf(this.#folder, owner);
-    await removeAll([file, temporaryOf(file), ...(words?.replaces ?? [])]).catch(logFailure);
+    await removeAll([file, temporaryOf(file)]).catch(logFailure);
   }
 
   /**
@@ -196,7 +191,6 @@ export class WordKeeper {
     if (!readable) await rename(file, `${file}.damaged`);
     const texts = readable ?? {};
     const returned = takeSent(texts);
-    const replaces = await this.#takeOverDrafts(owner, texts);
     const fields = Object.entries(texts).map(([field, text]) => [
       field,
       { text, revision: 1, writer: "" },
@@ -208,30 +202,9 @@ export class WordKeeper {
       returned,
       saved,
       isSaving: false,
-      replaces,
     };
     this.#owners.set(owner, words);
-    if (replaces.length > 0) this.#save(words);
     return words;
-  }
-
-  /**
-   * Adds the drafts that an earlier version kept for the owner, and returns their files. The draft of
-   * the docked chat belonged to no job, so it goes to the first one that is opened.
-   */
-  async #takeOverDrafts(owner: string, texts: Record<string, string>): Promise<string[]> {
-    const taken: string[] = [];
-    for (const draft of owner === NEW_TASK ? [owner] : [owner, "chat", `edit:${owner}`]) {
-      const file = join(this.#folder, `${encodeURIComponent(draft)}.txt`);
-      const text = (await readIfPresent(file))?.toString();
-      if (text === undefined || this.#takenOver.has(file)) continue;
-      this.#takenOver.add(file);
-      taken.push(file);
-      const [messageId = "", ...lines] = draft.startsWith("edit:") ? text.split("\n") : ["", text];
-      const field = messageId === "" ? MESSAGE_FIELD : editField(messageId);
-      texts[field] = joinedWords(texts[field] ?? "", lines.join("\n"));
-    }
-    return taken;
   }
 
   #set(words: OwnerWords, field: string, text: string, writer = ""): void {
@@ -264,7 +237,6 @@ export class WordKeeper {
       try {
         await replaceFile(file, content);
         words.saved = content;
-        await removeAll(words.replaces.splice(0));
         wait = SAVE_DELAY_MS;
       } catch (error) {
         logFailure(error);

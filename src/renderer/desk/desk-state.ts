@@ -1,4 +1,4 @@
-import { isDocumentPath } from "@kyr/agent-protocol/documents.ts";
+import { isDocumentPath, isHiddenName } from "@kyr/agent-protocol/documents.ts";
 import {
   type ConversationCitation,
   conversationCitations,
@@ -40,7 +40,7 @@ export function workspaceDocumentPath(candidate: string, root = ""): string | nu
   const relative =
     root && candidate.startsWith(prefix) ? candidate.slice(prefix.length) : candidate;
   const path = relative.replace(/^\.\//, "");
-  const isHidden = (name: string) => name === "" || name.startsWith(".") || name === "node_modules";
+  const isHidden = (name: string) => name === "" || isHiddenName(name);
   return /\\|\0|^[a-z]+:/i.test(path) || path.split("/").some(isHidden) ? null : path;
 }
 

@@ -142,3 +142,8 @@ export function isViewOnlyFormat(pathOrName: string): boolean {
 export function hasInFileRevisionHistory(kind: ViewerKind): boolean {
   return kind === "pdf";
 }
+
+/** Whether a file or folder with this name shows neither on a desk nor in a search. */
+export function isHiddenName(name: string): boolean {
+  return name.startsWith(".") || name === "node_modules";
+}

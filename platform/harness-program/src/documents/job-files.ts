@@ -1,5 +1,6 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
+import { isHiddenName } from "@kyr/agent-protocol/documents.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
@@ -143,7 +144,7 @@ export class JobFiles {
       return;
     }
     const shown = entries
-      .filter(({ name }) => isDocumentEntry(name) && name !== "node_modules")
+      .filter(({ name }) => !isHiddenName(name))
       .sort((a, b) => a.name.localeCompare(b.name));
     // All at once, because each one on a drive that is gone takes a while.
     const targets = await Promise.all(

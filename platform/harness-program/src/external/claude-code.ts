@@ -6,10 +6,10 @@ import { readRecords } from "./json-lines.ts";
 import {
   type Conversation,
   type Description,
+  filledText,
   objectOf,
   type Source,
   type Step,
-  textOf,
   textsOf,
   timeOf,
 } from "./source.ts";
@@ -38,15 +38,15 @@ const FROM_EDITOR = /^(?:\s*<(ide_\w+)>[\s\S]*?<\/\1>)+\s*/;
 
 function describe(file: string, lines: readonly JsonObject[]): Description | undefined {
   const messages = lines.filter(isMessage);
-  const workdir = messages.find(({ cwd }) => textOf(cwd))?.cwd;
+  const workdir = messages.find(({ cwd }) => filledText(cwd))?.cwd;
   if (typeof workdir !== "string") return undefined;
-  const titles = TITLES.map((name) => lines.findLast((line) => textOf(line[name]))?.[name]);
+  const titles = TITLES.map((name) => lines.findLast((line) => filledText(line[name]))?.[name]);
   return {
     // A resumed conversation repeats lines with the id of the earlier one.
     sessionId: basename(file, ".jsonl"),
-    title: textOf(titles.find(Boolean)) ?? (typedOn(lines.find(typedOn) ?? {}) || null),
+    title: filledText(titles.find(Boolean)) ?? (typedOn(lines.find(typedOn) ?? {}) || null),
     workdir,
-    version: textOf(messages.at(-1)?.version) ?? null,
+    version: filledText(messages.at(-1)?.version) ?? null,
     isSubagent: messages.every(({ isSidechain }) => isSidechain),
   };
 }
@@ -102,12 +102,12 @@ async function read(file: string): Promise<Conversation> {
   let previous: Node | undefined;
   let lastMessage: Node | undefined;
   await readRecords(file, (line) => {
-    const id = textOf(line.uuid);
+    const id = filledText(line.uuid);
     if (!id || line.isSidechain || nodes.has(id)) return;
-    const replyId = textOf(objectOf(line.message).id);
+    const replyId = filledText(objectOf(line.message).id);
     const steps = replyId ? replies.getOrInsert(replyId, []) : [];
     steps.push(...stepsOn(line));
-    const parentId = textOf(line.parentUuid) ?? textOf(line.logicalParentUuid);
+    const parentId = filledText(line.parentUuid) ?? filledText(line.logicalParentUuid);
     previous = { parentId, previous, steps };
     nodes.set(id, previous);
     if (isMessage(line)) lastMessage = previous;

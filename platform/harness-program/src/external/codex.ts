@@ -8,10 +8,10 @@ import { requireSessionFile, sessionFiles } from "./session-files.ts";
 import {
   type Conversation,
   type Description,
+  filledText,
   objectOf,
   type Source,
   type Step,
-  textOf,
   textsOf,
   timeOf,
 } from "./source.ts";
@@ -63,17 +63,17 @@ function describe(
   const meta = metaOf(events);
   if (!meta) return undefined;
   const workdir =
-    textOf(meta.cwd) ??
+    filledText(meta.cwd) ??
     events
       .flatMap(userTexts)
       .map((text) => FOLDER_IN_CONTEXT.exec(text)?.[1])
       .find(Boolean);
   if (!workdir) return undefined;
   return {
-    sessionId: textOf(meta.id) ?? null,
-    title: textOf(titles.get(meta.id)) ?? events.values().map(promptIn).find(Boolean) ?? null,
+    sessionId: filledText(meta.id) ?? null,
+    title: filledText(titles.get(meta.id)) ?? events.values().map(promptIn).find(Boolean) ?? null,
     workdir,
-    version: textOf(meta.cli_version) ?? null,
+    version: filledText(meta.cli_version) ?? null,
     isSubagent: "subagent" in objectOf(meta.source),
   };
 }
@@ -144,7 +144,7 @@ function replay(events: readonly Event[]): Conversation {
     } else if (payload.type === "thread_rolled_back") {
       rollBack(steps, Number(payload.num_turns));
       asked = undefined;
-    } else if (type === "response_item" && textOf(payload.type)?.endsWith("_output")) {
+    } else if (type === "response_item" && filledText(payload.type)?.endsWith("_output")) {
       const output = textsOf(objectOf(payload.output).content ?? payload.output).join("\n");
       results.set(String(payload.call_id), { text: output, isError: false });
     } else if (type === "response_item") {
@@ -174,6 +174,6 @@ function assistantSteps({ payload, at }: Event): Step[] {
     return textsOf(content).map((text) => ({ kind: "assistant", text, at }));
   const isCall = type === "function_call" || type === "custom_tool_call";
   if (!isCall || typeof id !== "string" || typeof name !== "string") return [];
-  const input = textOf(payload.arguments ?? payload.input) ?? "{}";
+  const input = filledText(payload.arguments ?? payload.input) ?? "{}";
   return [{ kind: "call", id, name, input: parseLines([input.trim()])[0] ?? { input }, at }];
 }

@@ -1,6 +1,6 @@
 import type { AssistantMessage } from "@earendil-works/pi-ai";
 import { type NewEntry, NO_USAGE } from "../session/saved-session.ts";
-import { type Call, type Conversation, oneLine, type Step, textOf } from "./source.ts";
+import { type Call, type Conversation, filledText, oneLine, type Step } from "./source.ts";
 
 /** "verbatim" keeps each tool call with its result; "narrated" has a line for each run of calls. */
 export type Projection = "narrated" | "verbatim";
@@ -97,7 +97,7 @@ function narrate(steps: readonly Step[]): Step[] {
 /** The tool's name and its first text argument, mostly a path or a command, as Markdown code. */
 function describeCall({ name, input }: Call): string {
   const subject = Object.values(input)
-    .map((value) => (Array.isArray(value) ? value.filter(textOf).join(" ") : textOf(value)))
+    .map((value) => (Array.isArray(value) ? value.filter(filledText).join(" ") : filledText(value)))
     .find(Boolean);
   const line = oneLine(`${name} ${subject ?? ""}`, name.length + MAX_SUBJECT_LENGTH);
   return `\`${line.replaceAll("`", "'")}\``;

@@ -54,7 +54,7 @@ const IMAGE = "[image]";
 // The formats change from version to version, so a member of another shape counts as absent.
 
 /** The value if it is a text that is not empty. */
-export function textOf(value: unknown): string | undefined {
+export function filledText(value: unknown): string | undefined {
   return typeof value === "string" && value !== "" ? value : undefined;
 }
 
@@ -65,7 +65,7 @@ export function objectOf(value: unknown): JsonObject {
 
 /** When a record was written, in milliseconds since the Unix epoch. */
 export function timeOf({ timestamp }: JsonObject): number | undefined {
-  return Date.parse(textOf(timestamp) ?? "") || undefined;
+  return Date.parse(filledText(timestamp) ?? "") || undefined;
 }
 
 /** The texts of a message's content, which is one text or a list of blocks. */
@@ -74,7 +74,9 @@ export function textsOf(content: unknown): string[] {
     return typeof content === "string" && content.trim() ? [content] : [];
   return content
     .map(objectOf)
-    .flatMap(({ type, text }) => (textOf(type)?.endsWith("image") ? IMAGE : textsOf(textOf(text))));
+    .flatMap(({ type, text }) =>
+      filledText(type)?.endsWith("image") ? IMAGE : textsOf(filledText(text)),
+    );
 }
 
 /** A text on one line, cut after so many characters. */

@@ -56,7 +56,7 @@ export interface Fill {
  */
 export function fillOf(messages: readonly Message[], { model }: UsableModel): Fill {
   const estimated = messages.reduce(
-    (sum, message) => sum + estimateMessageTokens(said(message)),
+    (sum, message) => sum + estimateMessageTokens(withoutThoughts(message)),
     0,
   );
   const tokens = Math.max(estimateContextTokens(messages).tokens, estimated);
@@ -65,8 +65,8 @@ export function fillOf(messages: readonly Message[], { model }: UsableModel): Fi
   return { fullness: tokens / usableContext(model), density: tokens / estimated, overhead };
 }
 
-/** A message without thoughts, which providers may leave out by themselves. */
-function said(message: Message): Message {
+/** Providers may leave out thoughts by themselves. */
+function withoutThoughts(message: Message): Message {
   if (message.role !== "assistant") return message;
   return { ...message, content: message.content.filter(({ type }) => type !== "thinking") };
 }

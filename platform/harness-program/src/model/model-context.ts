@@ -57,7 +57,7 @@ export function modelMessages(
   const steps = stepsOf(withoutPicturesRefused(recent), model);
   const messages = steps.flatMap((step) =>
     step.kind === "said"
-      ? said(step.message, roomAfter(step.overflows, target, SHARES.step))
+      ? fitted(step.message, roomAfter(step.overflows, target, SHARES.step))
       : repeated(step, target),
   );
   const last = steps.at(-1);
@@ -102,7 +102,7 @@ function roomAfter(
   return Math.max(textRoom(model, share, overhead), least) / 2 ** Math.min(overflows, MAX_HALVINGS);
 }
 
-function said(message: UserMessage, room: number, note = LEFT_OUT): UserMessage {
+function fitted(message: UserMessage, room: number, note = LEFT_OUT): UserMessage {
   const { content } = message;
   if (typeof content !== "string") return message;
   return { ...message, content: content.trim() ? withoutMiddle(content, room, note) : GO_ON };
@@ -220,7 +220,7 @@ function summedUp(
   const content = `<summary>\n${sections.join("\n\n")}\n</summary>`;
   const summary: Message = { role: "user", content, timestamp: madeAt };
   const asked = questions.map(({ message }) =>
-    said(message as UserMessage, questionRoom, SUMMED_UP),
+    fitted(message as UserMessage, questionRoom, SUMMED_UP),
   );
   return [summary, ...asked];
 }

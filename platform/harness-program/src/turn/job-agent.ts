@@ -83,6 +83,32 @@ const SILENCE_LIMIT_MS = 300_000;
 /** How long after the start of a reply its connection is used again. Later it may be dead, without a sign of it. */
 const CONNECTION_LIMIT_MS = 60_000;
 
+/** What counts for one turn only. */
+interface TurnProgress {
+  /** The tool calls that have succeeded. */
+  readonly calls: Set<string>;
+  setbacks: typeof NO_SETBACKS;
+  /** The model thought until its output limit, so it goes on without thoughts. */
+  thinksTooLong: boolean;
+  /** The model gave no summary, so it is only asked for another one in need. */
+  givesNoSummary: boolean;
+  /**
+   * Stands in for a summary that the provider refused. It is saved once the model has answered with it: a
+   * provider that refuses everything at the moment must not cost the conversation its older part.
+   */
+  excerpt: Summary | undefined;
+}
+
+function newTurn(): TurnProgress {
+  return {
+    calls: new Set(),
+    setbacks: NO_SETBACKS,
+    thinksTooLong: false,
+    givesNoSummary: false,
+    excerpt: undefined,
+  };
+}
+
 /**
  * Runs the turns of a job: asks the model, lets it use its tools, and records every step in the
  * session before showing it.
@@ -99,18 +125,7 @@ export class JobAgent {
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
   #failures = 0;
-  /** The tool calls that have succeeded in this turn. */
-  readonly #calls = new Set<string>();
-  #setbacks = NO_SETBACKS;
-  /** The model thought until its output limit in this turn, so it goes on without thoughts. */
-  #thinksTooLong = false;
-  /** The model gave no summary in this turn, so it is only asked for another one in need. */
-  #givesNoSummary = false;
-  /**
-   * Stands in for a summary that the provider refused. It is saved once the model has answered with it: a
-   * provider that refuses everything at the moment must not cost the conversation its older part.
-   */
-  #excerpt: Summary | undefined;
+  #progress = newTurn();
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
   #heldForReply: number[] = [];
   #heldForTurn: number[] = [];
@@ -178,7 +193,7 @@ export class JobAgent {
     if (entry.kind === "pi.user") {
       this.#hasUnanswered = true;
       // The person may have asked for less.
-      this.#setbacks = NO_SETBACKS;
+      this.#progress.setbacks = NO_SETBACKS;
     }
     this.#trace?.record(entry.message);
     this.#options.view.add(entry, live);
@@ -187,11 +202,7 @@ export class JobAgent {
   /** Starts a turn. Its prompt and the running state reach the view in one update. */
   #start(work: () => Promise<unknown>, prompt?: Entry): void {
     this.#stop = new AbortController();
-    this.#calls.clear();
-    this.#setbacks = NO_SETBACKS;
-    this.#thinksTooLong = false;
-    this.#givesNoSummary = false;
-    this.#excerpt = undefined;
+    this.#progress = newTurn();
     this.#trace = this.#options.tracer?.startTurn(prompt?.message.content);
     const run = { startedAt: Date.now() };
     if (prompt) this.#show(prompt, { run });
@@ -252,12 +263,12 @@ export class JobAgent {
       sessionId: this.#options.session.job.jobId,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
-        if (this.#setbacks.cutCalls > MAX_SETBACKS.cutCalls) {
+        if (this.#progress.setbacks.cutCalls > MAX_SETBACKS.cutCalls) {
           throw new Error(
             "The model tried to write more at once than it can, again and again. Ask for it in smaller parts, or choose another model.",
           );
         }
-        if (this.#setbacks.repeats > MAX_SETBACKS.repeats) {
+        if (this.#progress.setbacks.repeats > MAX_SETBACKS.repeats) {
           throw new Error(
             `The model got no further in its last ${MAX_SETBACKS.repeats} steps, so it was stopped. Tell it how to go on, or choose another model.`,
           );
@@ -266,7 +277,7 @@ export class JobAgent {
         let context = this.#context();
         const { fullness } = fillOf(context.messages as Message[], this.#usable!);
         const mustShrink = fullness > SHARES.fullest;
-        if (mustShrink || (fullness > SHARES.full && !this.#givesNoSummary)) {
+        if (mustShrink || (fullness > SHARES.full && !this.#progress.givesNoSummary)) {
           await this.#compact("threshold", { mustShrink });
           context = this.#context();
         }
@@ -290,7 +301,9 @@ export class JobAgent {
   /** The current model and thinking level. Both may change during a turn. */
   #modelSettings(): Pick<AgentLoopConfig, "model" | "reasoning"> {
     const { model } = this.#usable!;
-    const wanted = this.#thinksTooLong ? "off" : (this.#options.session.thinkingLevel ?? "off");
+    const wanted = this.#progress.thinksTooLong
+      ? "off"
+      : (this.#options.session.thinkingLevel ?? "off");
     const level = clampThinkingLevel(model, wanted as ModelThinkingLevel);
     return level === "off" ? { model } : { model, reasoning: level };
   }
@@ -323,7 +336,7 @@ export class JobAgent {
   }
 
   get #summary(): Summary | undefined {
-    return this.#excerpt ?? this.#options.session.summary;
+    return this.#progress.excerpt ?? this.#options.session.summary;
   }
 
   #onEvent(event: AgentEvent): void {
@@ -349,25 +362,25 @@ export class JobAgent {
   #record(given: Message): void {
     const { session, view } = this.#options;
     const cut = cutPartOf(given);
-    if (cut === "thoughts") this.#thinksTooLong = true;
+    if (cut === "thoughts") this.#progress.thinksTooLong = true;
     const stopReason = cut === "call" ? "toolUse" : "stop";
     const message = cut ? ({ ...given, stopReason } as AssistantMessage) : given;
     if (message.role === "assistant") {
       if (cut === "call") this.#setBack("cutCalls");
-      else if (isAnswer(message)) this.#setbacks = NO_SETBACKS;
+      else if (isAnswer(message)) this.#progress.setbacks = NO_SETBACKS;
       else this.#setBack("repeats");
       this.#isAsking = false;
       const failed = message.stopReason === "error";
       this.#failures = failed ? this.#failures + 1 : 0;
       if (failed) this.#options.onFailedReply?.(message);
       this.#show(session.append("pi.assistant", message), { generation: undefined });
-      if (this.#excerpt && !failed && message.stopReason !== "aborted") {
-        session.summarise(this.#excerpt);
-        this.#excerpt = undefined;
+      if (this.#progress.excerpt && !failed && message.stopReason !== "aborted") {
+        session.summarise(this.#progress.excerpt);
+        this.#progress.excerpt = undefined;
       }
       this.#release(this.#heldForReply);
     } else if (message.role === "toolResult") {
-      if (this.#isNew(message)) this.#setbacks = NO_SETBACKS;
+      if (this.#isNew(message)) this.#progress.setbacks = NO_SETBACKS;
       const tools = view.live.tools?.filter((tool) => tool.callId !== message.toolCallId);
       this.#show(session.append("pi.tool-result", message), { tools });
     }
@@ -378,18 +391,21 @@ export class JobAgent {
     const { entries } = this.#options.session;
     const reply = entries.findLast(({ message }) => message.role === "assistant")?.message;
     if (isError || reply?.role !== "assistant") return false;
-    const { size } = this.#calls;
+    const { size } = this.#progress.calls;
     for (const block of reply.content) {
       if (block.type !== "toolCall" || block.id !== toolCallId) continue;
-      this.#calls.add(JSON.stringify([block.name, block.arguments]));
+      this.#progress.calls.add(JSON.stringify([block.name, block.arguments]));
     }
-    return this.#calls.size > size;
+    return this.#progress.calls.size > size;
   }
 
   /** Counts a setback. Returns whether there were too many of its kind. */
   #setBack(kind: keyof typeof MAX_SETBACKS): boolean {
-    this.#setbacks = { ...this.#setbacks, [kind]: this.#setbacks[kind] + 1 };
-    return this.#setbacks[kind] > MAX_SETBACKS[kind];
+    this.#progress.setbacks = {
+      ...this.#progress.setbacks,
+      [kind]: this.#progress.setbacks[kind] + 1,
+    };
+    return this.#progress.setbacks[kind] > MAX_SETBACKS[kind];
   }
 
   #showTool(callId: string, output: string): void {
@@ -442,9 +458,9 @@ export class JobAgent {
       density,
       overhead,
     }).finally(() => view.update({ compactions: undefined }));
-    if (summary) this.#excerpt = summary.isExcerpt && summary;
+    if (summary) this.#progress.excerpt = summary.isExcerpt && summary;
     if (summary && !summary.isExcerpt) session.summarise(summary);
-    this.#givesNoSummary = !summary && reason === "threshold";
+    this.#progress.givesNoSummary = !summary && reason === "threshold";
   }
 
   /** An error of the harness is recorded like a failed reply of the model. */

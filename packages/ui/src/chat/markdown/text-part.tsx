@@ -1,15 +1,5 @@
 import type { ChatPart } from "@kyr/desktop-protocol/records.ts";
-import {
-  memo,
-  useContext,
-  useEffect,
-  useEffectEvent,
-  useId,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
-import { flushSync } from "react-dom";
+import { memo, useContext, useId, useMemo, useState } from "react";
 import type { Components } from "react-markdown";
 import { DrawnMarkdown } from "../../lib/drawn-markdown.tsx";
 import { hasSameItems } from "../../lib/has-same-items.ts";
@@ -30,6 +20,7 @@ import {
   stretchesOf,
 } from "./markdown-sections.ts";
 import { sourceOf } from "./streaming-markdown.ts";
+import { usePacedText } from "./use-paced-text.ts";
 
 /** A text of the conversation, rendered as Markdown with its citations. */
 export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "text" }> }) {
@@ -51,38 +42,6 @@ export function TextPart({ part }: { readonly part: Extract<ChatPart, { kind: "t
       </PartCitationFocusContext>
     </CitationChecksContext>
   );
-}
-
-/** The pause between two redraws lasts one millisecond for this many code units of text. */
-const CHARS_PER_PAUSE_MS = 250;
-const UNPACED_CHARS = 6000;
-const LONGEST_PAUSE_MS = 250;
-
-/**
- * A long text that still grows is redrawn only now and then, because each redraw reads it. At least
- * half of the time is left for everything else in the page.
- */
-function usePacedText(text: string, streaming: boolean): string {
-  const [held, setHeld] = useState<string>();
-  const isPaced = streaming && text.length > UNPACED_CHARS;
-  if (isPaced && held === undefined) setHeld(text);
-  const lastRedrawMs = useRef(0);
-  const catchUp = useEffectEvent(() => {
-    const start = performance.now();
-    flushSync(() => setHeld(text));
-    lastRedrawMs.current = performance.now() - start;
-  });
-  const pauseMs =
-    isPaced && held && held !== text
-      ? Math.min(held.length / CHARS_PER_PAUSE_MS, LONGEST_PAUSE_MS)
-      : undefined;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each redraw starts a pause of its own
-  useEffect(() => {
-    if (pauseMs === undefined) return;
-    const timer = setTimeout(() => catchUp(), Math.max(pauseMs, lastRedrawMs.current));
-    return () => clearTimeout(timer);
-  }, [pauseMs, held]);
-  return isPaced ? (held ?? text) : text;
 }
 
 const REHYPE_PLUGINS = [() => glueChipPunctuation];
