@@ -1,19 +1,27 @@
 import type { Piece } from "./pieces.ts";
+import { seenText } from "./seen-text.ts";
 
 /** Chinese and Japanese use no spaces, so none is inserted at a line break. */
 const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]`;
 const SEAMLESS_LINE_END = new RegExp(`(?<=${UNSPACED})\n(?=${UNSPACED})|\u00AD\n?`, "gu");
 
-/** The text of pieces that are read one after the other, on one line with single spaces. */
-export function textOf(pieces: readonly Piece[]): string {
-  const parts = pieces.map(({ text, left }, index) => {
-    const isNextCell = left >= (pieces[index - 1]?.right ?? -Infinity);
-    return (isNextCell ? " " : "\n") + text;
+/**
+ * The text of pieces that are read one after the other, on one line with single spaces. `read` gives that
+ * of each piece.
+ */
+export function textOf(
+  pieces: readonly Piece[],
+  read: (piece: Piece) => string = ({ text }) => text,
+): string {
+  const parts = pieces.map((piece, index) => {
+    const isNextCell = piece.left >= (pieces[index - 1]?.right ?? -Infinity);
+    return (isNextCell ? " " : "\n") + read(piece);
   });
   return parts.join("").replace(SEAMLESS_LINE_END, "").replace(/\s+/gu, " ").trim();
 }
 
-/** The cells of a table's row with a "|" between them, also around an empty one. */
+/** The cells of a table's row as a person sees them, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly (readonly Piece[])[]): string {
-  return cells.map(textOf).join(" | ").replace(/\s+/gu, " ").trim();
+  const texts = cells.map((pieces) => textOf(pieces, seenText));
+  return texts.join(" | ").replace(/\s+/gu, " ").trim();
 }

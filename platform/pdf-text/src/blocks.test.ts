@@ -258,6 +258,19 @@ test("a scan lacks text even with a stamp on it; a title page and a blank one do
   expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, true, true, false]);
 });
 
+test("a blank page whose edges only bound what could be drawn lacks nothing", async () => {
+  const pdf = await PDFDocument.load(await samplePdf([paragraph(100, "Lease"), [], []]));
+  for (const [index, painting] of [
+    [1, "W* n"],
+    [2, "S"],
+  ] as const) {
+    const drawing = pdf.context.stream(`q 0 0 595 842 re ${painting} Q`);
+    pdf.getPage(index).node.addContentStream(pdf.context.register(drawing));
+  }
+  const pages = await withPdf(await pdf.save(), readPages);
+  expect(pages.map(({ lacksText }) => lacksText)).toEqual([false, false, true]);
+});
+
 test("a page with only handwriting on it counts as unread", async () => {
   const pdf = await PDFDocument.load(await samplePdf([paragraph(100, "Lease"), [], []]));
   const { context } = pdf;

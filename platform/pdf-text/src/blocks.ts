@@ -7,6 +7,7 @@ import { type PageEntry, withEntries } from "./entries.ts";
 import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf } from "./rows.ts";
+import { seenText } from "./seen-text.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { type TableRow, tableRows } from "./tables.ts";
 
@@ -14,7 +15,7 @@ import { type TableRow, tableRows } from "./tables.ts";
 export interface TextBlock {
   /** One line, with single spaces. */
   text: string;
-  /** What a person sees, if that is more: the row of a table with a "|" between its columns. */
+  /** What a person sees, if that is more: columns with a "|" between them, or raised figures as in "10⁶". */
   shown?: string;
   /** What stands above the columns of a table's row, in the same form; empty if nothing does. */
   columns?: string;
@@ -44,9 +45,12 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
 }
 
 function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock {
+  const text = textOf(pieces);
+  const shown = row ? rowText(row.cells) : textOf(pieces, seenText);
   return {
-    text: textOf(pieces),
-    ...(row && { shown: rowText(row.cells), columns: row.headings }),
+    text,
+    ...(shown !== text && { shown }),
+    ...(row && { columns: row.headings }),
     bounds: rounded(pieces.map(({ bounds }) => bounds).reduce(around)),
   };
 }

@@ -42,6 +42,9 @@ async function drawnOn(
   // Handwriting and stamps are annotations. A form's fields are left out, as they are read.
   const operators = await page.getOperatorList({ annotationMode: AnnotationMode.ENABLE_FORMS });
   const drawing = new Set([OPS.constructPath, OPS.showText, OPS.shadingFill]);
+  // A path that isn't painted only bounds what is drawn after it. LibreOffice begins each page with one.
+  const isDrawn = (operator: number, index: number) =>
+    drawing.has(operator) && operators.argsArray[index]?.[0] !== OPS.endPath;
   const saved: number[] = [];
   let area = 1;
   let largest = 0;
@@ -55,7 +58,7 @@ async function drawnOn(
   }
   const [left = 0, bottom = 0, right = 0, top = 0] = page.view;
   return {
-    hasDrawing: operators.fnArray.some((operator) => drawing.has(operator)),
+    hasDrawing: operators.fnArray.some(isDrawn),
     largestPicture: largest / ((right - left) * (top - bottom)),
   };
 }

@@ -1,0 +1,27 @@
+import { type FigureHeight, figuresAt } from "@kyr/node-kit/raised-figures.ts";
+import { NARROWEST_SPACE, type Piece, partsOf } from "./pieces.ts";
+
+/** A raised or lowered figure is at most this large, and at least so far off the line, in letter sizes. */
+const MAX_SIZE = 0.92;
+const MIN_RISE = 0.2;
+const MIN_FALL = 0.05;
+
+/** The text of a piece as a person sees it, with its raised and lowered figures in their own characters. */
+export function seenText(piece: Piece): string {
+  const parts = partsOf(piece);
+  const onLine = parts.find(({ size }) => size === piece.size);
+  if (!onLine || parts.every(({ size }) => size > MAX_SIZE * piece.size)) return piece.text;
+  const texts = parts.map((part, index) => {
+    const height = heightOf(part, onLine, parts[index - 1]);
+    return height ? figuresAt(height, part.text) : part.text;
+  });
+  return texts.join("");
+}
+
+function heightOf(part: Piece, onLine: Piece, before?: Piece): FigureHeight | undefined {
+  const gap = before ? part.left - before.right : 0;
+  if (part.size > MAX_SIZE * onLine.size || gap > NARROWEST_SPACE * onLine.size) return undefined;
+  const rise = (onLine.baseline - part.baseline) / onLine.size;
+  if (rise > MIN_RISE) return "superscript";
+  return rise < -MIN_FALL && /[\p{L})\]]$/u.test(before?.text ?? "") ? "subscript" : undefined;
+}
