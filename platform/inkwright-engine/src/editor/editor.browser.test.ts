@@ -383,6 +383,17 @@ test("in a narrow editor cards are pins, and a new comment is about the word at 
   ]);
 });
 
+test("comments are in view however large the document is shown", async () => {
+  const { root } = await mountEditor(REVIEWED, "edit", 600);
+  await choose("Zoom", "200%");
+  const pin = () => button("Show Comment by Ann").element().getBoundingClientRect();
+  const desk = root.querySelector(".desk")!;
+  await expect.poll(() => desk.scrollWidth).toBeGreaterThan(1000);
+  await expect.poll(() => pin().right).toBeLessThan(600);
+  await click(button("Show Comment by Ann"));
+  await expect.element(page.getByText("Too high?")).toBeVisible();
+});
+
 test("a comment that a click elsewhere closed is still there, and a cancelled one is not", async () => {
   const { select } = await mountEditor(PLAIN);
   const field = page.getByRole("textbox", { name: "Comment" });
