@@ -5,11 +5,26 @@ import { paragraphsOf } from "../../model/blocks.ts";
 import { bodyOf } from "../../model/parts.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { revisionsOf } from "../../model/revisions.ts";
-import { edit, open, randomSource, reopened } from "../../testing/documents.ts";
-import { partsOf, zipOf } from "../../testing/docx-fixture.ts";
+import { allParagraphsOf } from "../../model/stories.ts";
+import {
+  edit,
+  open,
+  paragraphAt,
+  randomSource,
+  reopened,
+  textsOf,
+} from "../../testing/documents.ts";
+import {
+  docxOf,
+  note,
+  noteReference,
+  paragraph,
+  partsOf,
+  zipOf,
+} from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { editRandomly } from "../../testing/random-edits.ts";
-import { selectedStretches } from "./selection.ts";
+import { caretAt, selectedStretches } from "./selection.ts";
 import { Session } from "./session.ts";
 
 const SEEDS = Array.from({ length: 60 }, (_, seed) => seed);
@@ -120,4 +135,17 @@ test("what another program changes in the file never gets into the selection", a
     const added = [...lettersOf(selectedIn(session))].filter((each) => !chosen.includes(each));
     expect(added, `seed ${seed}`).toEqual([]);
   }
+});
+
+test("a caret in a note that is deleted moves to where the note was", async () => {
+  const body = [paragraph("Title"), paragraph(["Rent", noteReference(2), " is due."])];
+  const document = await open(docxOf(body, { footnotes: note(2, "Monthly.") }));
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state).at(-1)!;
+  session.select(caretAt(key, 3));
+  await edit(document, (draft) =>
+    paragraphAt(draft, 1).asTextView().setText("", { begin: 4, end: 5 }),
+  );
+  session.type("!");
+  expect(await textsOf(document)).toEqual(["Title", "Rent! is due."]);
 });

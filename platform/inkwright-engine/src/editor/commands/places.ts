@@ -1,9 +1,9 @@
 import type { Point } from "../../edits/comments.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
-import { storyPartsOf } from "../../model/parts.ts";
+import { bodyOf, storyPartsOf } from "../../model/parts.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
-import { locate } from "../../model/stories.ts";
+import { locate, noteOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { type Origin, originsOf } from "../../xml/origins.ts";
 import { cached, type XmlElement } from "../../xml/tree.ts";
@@ -116,6 +116,11 @@ export function mapPassage(
   after: PackageState,
   passage: Selection,
 ): Selection {
+  const { key } = passage.head;
+  const isUntouched =
+    passage.anchor.key === key && locate(before, key)?.element === locate(after, key)?.element;
+  // Far faster, and so for most highlights while somebody types.
+  if (isUntouched) return passage;
   const remains = remainsOf(before, after, passage).filter(hasText);
   return remains.length > 0
     ? spanOf(remains, isBackward({ state: before, selection: passage }))
@@ -171,21 +176,32 @@ function isBackward(snapshot: Snapshot): boolean {
     : selectedStretches(snapshot)[0]?.paragraph.key === head.key;
 }
 
-/** A caret whose paragraph is gone moves to the end of the one before. */
+/** A caret whose paragraph is gone moves to the end of the one before, or to where its note was referred to. */
 function mapCaret(before: PackageState, after: PackageState, point: Point): Selection {
   const place = new Trail(before, after).place(point);
   if (place) return caretAt(place.key, place.offset);
+  const around = locate(before, point.key)?.ancestors[1];
+  if (!around) return startOfDocument(after);
   const remaining = paragraphsByKey(after);
-  const story = locate(before, point.key) ? storyAround(before, point.key) : [];
-  const previous = story
-    .slice(
-      0,
-      story.findIndex(({ key }) => key === point.key),
-    )
-    .findLast(({ key }) => remaining.has(key));
-  return previous
-    ? caretAt(previous.key, plainTextOf(remaining.get(previous.key)!).length)
-    : startOfDocument(after);
+  const story = storyAround(before, point.key);
+  const index = story.findIndex(({ key }) => key === point.key);
+  const previous = story.slice(0, index).findLast(({ key }) => remaining.has(key));
+  if (previous) return caretAt(previous.key, plainTextOf(remaining.get(previous.key)!).length);
+  const reference = referenceTo(before, around);
+  return reference ? mapCaret(before, after, reference) : startOfDocument(after);
+}
+
+/** The place in the body that refers to a note. */
+function referenceTo(state: PackageState, note: XmlElement): Point | undefined {
+  for (const paragraph of paragraphsOf(bodyOf(state))) {
+    const reference = piecesOf(paragraph).find(
+      ({ type, element }) =>
+        (type === "footnote" || type === "endnote") &&
+        noteOf(state, type, element.attributes["w:id"]) === note,
+    );
+    if (reference) return { key: paragraph.key, offset: reference.begin };
+  }
+  return undefined;
 }
 
 /**
