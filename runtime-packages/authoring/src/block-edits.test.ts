@@ -75,6 +75,19 @@ describe.each(ROUTES)("%s", (route) => {
     expect(await textsOf(document)).toEqual([plain]);
   });
 
+  test("figures that are raised by their size and position are kept as well", async () => {
+    const raised = run("1", '<w:position w:val="8"/><w:sz w:val="19"/>');
+    const document = await opened(paragraph(["EUR 900", raised]), {}, route);
+    await document.editBlock((await document.elementsNow())[0]!.id, "EUR 900¹ due", PROPOSED);
+    expect(await markdownOf(document)).toEqual(["EUR 900¹{++ due++}"]);
+    const looks = await document.read((draft) => {
+      const [block] = draft.body().content().blocklevels();
+      const inlines = block?.type === "paragraph" ? block.asTextView().inlines() : [];
+      return inlines.map(({ inline }) => inline.type === "text" && inline.formatting().fontSize);
+    });
+    expect(looks).toEqual([null, 9.5, null]);
+  });
+
   test("inserted items join or start lists, and a lone number stays text", async () => {
     const document = await opened(
       [listItem("First"), paragraph("Last")],

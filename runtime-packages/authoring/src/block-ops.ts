@@ -280,10 +280,16 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
 
   function applyHunk(view: TextView, { prefix, old, segments, anchor }: WordHunk, place: string) {
     const offset = prefix.length - (anchor?.placement === "after" ? 1 : 0);
-    const source = view.inlines().find(({ range }) => range.end > offset)?.inline;
-    const look = source?.type === "text" ? source.formatting() : {};
-    // A word that is put behind the number of a note doesn't stand as high.
-    const inherited = anchor ? { ...look, verticalAlign: null } : look;
+    const inlines = view.inlines();
+    const source = inlines.findIndex(({ range }) => range.end > offset);
+    const looks = inlines
+      .slice(0, source + 1)
+      .map(({ inline }) => (inline.type === "text" ? inline.formatting() : {}));
+    let inherited = looks.at(-1) ?? {};
+    // A word that is put beside the number of a note looks like those before it.
+    if (anchor && inherited.verticalAlign) {
+      inherited = { ...looks.findLast((look) => !look.verticalAlign), verticalAlign: null };
+    }
     const { head, word } = anchor ?? { head: prefix, word: old };
     if (!view.getPlainText().startsWith(head + word)) {
       throw new Error(`${place}: "${word}" is not where it was read`);

@@ -93,7 +93,7 @@ const WRITERS: { [Key in keyof Formatting]: Writer<Formatting[Key]> } = {
       `verticalAlign is one of ${names.join(", ")}`,
       value,
     );
-    return withValue(properties, "w:vertAlign", value);
+    return withValue(withProperty(properties, "w:position", null), "w:vertAlign", value);
   },
 };
 

@@ -45,7 +45,6 @@ export function formattingOf(properties: XmlElement | undefined): Formatting {
   const fonts = child(properties, "w:rFonts")?.attributes;
   const color = propertyValue(properties, "w:color");
   const underline = propertyValue(properties, "w:u");
-  const align = propertyValue(properties, "w:vertAlign");
   return {
     font: (isComplex ? fonts?.["w:cs"] : (fonts?.["w:ascii"] ?? fonts?.["w:hAnsi"])) ?? null,
     bold: switchOf(child(properties, own("w:b"))),
@@ -55,7 +54,15 @@ export function formattingOf(properties: XmlElement | undefined): Formatting {
     highlight: propertyValue(properties, "w:highlight") ?? null,
     underline: underline === undefined ? null : underline !== "none",
     strikeout: switchOf(child(properties, "w:strike")),
-    verticalAlign:
-      align === "superscript" || align === "subscript" || align === "baseline" ? align : null,
+    verticalAlign: verticalAlignOf(properties),
   };
+}
+
+/** Some programs write raised text as text of a smaller size that is moved up. */
+function verticalAlignOf(properties: XmlElement | undefined): Formatting["verticalAlign"] {
+  const align = propertyValue(properties, "w:vertAlign");
+  if (align === "superscript" || align === "subscript" || align === "baseline") return align;
+  const offset = Number(propertyValue(properties, "w:position") ?? 0);
+  if (!offset || !child(properties, "w:sz")) return null;
+  return offset > 0 ? "superscript" : "subscript";
 }

@@ -38,6 +38,13 @@ test("defaults, style chains and direct formatting resolve, and a file can't wri
   expect(direct).toMatchObject({ fontWeight: "400", backgroundImage: "none" });
 });
 
+test("text that is moved up by some points is drawn there", async () => {
+  const raised = run("6", '<w:position w:val="9"/><w:sz w:val="19"/>');
+  const { paragraphs } = await mountEditor(docxOf(paragraph([run("10"), raised])));
+  const [figure, power] = [...paragraphs()[0]!.children].map(styleOf);
+  expect([figure!.verticalAlign, power!.verticalAlign]).toEqual(["baseline", "6px"]);
+});
+
 test("labels count through tables, restart by override, and are all digits at a legal level", async () => {
   const legal =
     '<w:lvl w:ilvl="1"><w:start w:val="1"/><w:numFmt w:val="lowerLetter"/><w:isLgl/><w:lvlText w:val="%1-%2"/></w:lvl>';

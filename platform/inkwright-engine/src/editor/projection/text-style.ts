@@ -37,6 +37,8 @@ export function runStyle(
 ): Declarations {
   const script = valueIn(layers, "w:vertAlign");
   const isScript = script === "superscript" || script === "subscript";
+  // In half points.
+  const offset = Number(valueIn(layers, "w:position") ?? 0);
   const underline = valueIn(layers, "w:u") ?? "none";
   const isStruck = isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike");
   const lines = [underline !== "none" && "underline", isStruck && "line-through"]
@@ -54,8 +56,12 @@ export function runStyle(
     "text-decoration":
       lines !== "" &&
       `${lines} ${Object.hasOwn(UNDERLINES, underline) ? UNDERLINES[underline] : "solid"}`,
-    "vertical-align": isScript && (script === "superscript" ? "super" : "sub"),
-    "line-height": isScript && 0,
+    "vertical-align": isScript
+      ? script === "superscript"
+        ? "super"
+        : "sub"
+      : offset !== 0 && `${offset / 2}pt`,
+    "line-height": (isScript || offset !== 0) && 0,
     "letter-spacing": length(twipsIn(layers, "w:spacing", "w:val")),
     color: color(valueIn(layers, "w:color")) ?? fill.color,
     "background-color": Object.hasOwn(HIGHLIGHT_COLORS, highlight)
