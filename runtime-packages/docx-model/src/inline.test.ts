@@ -57,11 +57,13 @@ test("raised and lowered figures and what is struck out are shown, but not in th
   const bold = { bold: true };
   const segments = [
     ...[text("10", bold), at("superscript", "−", bold), at("superscript", "3", bold)],
-    ...[text(" of H"), at("subscript", "2"), text("O the 1"), at("superscript", "st")],
+    ...[text(" of H"), at("subscript", "2"), text("O ☒ the 1"), at("superscript", "st")],
     ...[text(" "), text("old ", { strikeout: true }), text("one", { strikeout: true, ...bold })],
   ];
   const markdown = { style: "markdown", comments: new Map() } as const;
-  expect(renderSegments(segments, PLAIN)).toBe("10−3 of H2O the 1st old one");
-  expect(renderSegments(segments, SHOWN)).toBe("10⁻³ of H₂O the 1st ~~old one~~");
-  expect(renderSegments(segments, markdown)).toBe("**10⁻³** of H₂O the 1st ~~old~~ ~~**one**~~");
+  expect(renderSegments(segments, PLAIN)).toBe("10−3 of H2O ☒ the 1st old one");
+  expect(renderSegments(segments, SHOWN)).toBe("10⁻³ of H₂O [x] the 1st ~~old one~~");
+  expect(renderSegments(segments, markdown)).toBe(
+    "**10⁻³** of H₂O [x] the 1st ~~old~~ ~~**one**~~",
+  );
 });

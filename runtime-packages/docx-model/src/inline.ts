@@ -1,5 +1,6 @@
 // Writes segments as plain text or Markdown, with tracked changes and comments in CriticMarkup.
 import { figuresAt } from "@kyr/node-kit/raised-figures.ts";
+import { withReadableBoxes } from "@kyr/node-kit/tick-boxes.ts";
 import {
   type Block,
   type CommentThread,
@@ -12,8 +13,8 @@ import {
 
 /**
  * All styles mark tracked changes, and each shows more than the one before it: "raised" has raised and
- * lowered figures, each character still in its place, "shown" what is struck out, and "markdown" all
- * emphasis and the comments.
+ * lowered figures, each character still in its place, "shown" what is struck out or ticked, and "markdown"
+ * all emphasis and the comments.
  */
 export type RenderStyle = "plain" | "raised" | "shown" | "markdown";
 
@@ -70,9 +71,10 @@ function inStyle(segment: InlineSegment, style: RenderStyle): InlineSegment {
   if (style === "plain" || segment.kind !== "text") return segment;
   const { height, emphasis, ...others } = segment;
   const strikeout = style === "shown" && emphasis.strikeout;
+  const text = height ? figuresAt(height, segment.text) : segment.text;
   return {
     ...others,
-    text: height ? figuresAt(height, segment.text) : segment.text,
+    text: style === "raised" ? text : withReadableBoxes(text),
     emphasis: style === "markdown" ? emphasis : { ...NO_EMPHASIS, strikeout },
   };
 }

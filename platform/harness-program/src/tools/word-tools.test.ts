@@ -146,6 +146,16 @@ test("raised figures and struck-out words are read and found as a person sees th
   expect(await use("grep", { pattern: "106|9001" })).toMatch(/^No passages/);
 });
 
+test("tick boxes are read as those of a PDF form, and are ticked by writing them so", async () => {
+  const { use, idOf } = toolsOn(docxOf([paragraph("☐ Cats ☑ Dogs"), paragraph("☐ Birds")]));
+  expect(withoutIds(await use("read"))).toContain("> [ ] Cats [x] Dogs\n> [ ] Birds");
+  await use("edit-block", { id: await idOf("Dogs"), text: "[x] Cats [x] Dogs", untracked: true });
+  const birds = { find: "[ ] Birds", replacement: "[x] Birds" };
+  await use("replace-text", { ...birds, untracked: true });
+  expect(withoutIds(await use("read"))).toContain("> [x] Cats [x] Dogs\n> [x] Birds");
+  expect(await use("grep", { pattern: "☑|☐" })).toMatch(/^No passages/);
+});
+
 test("text with raised figures is replaced as it was read, and keeps their formatting", async () => {
   const { use } = toolsOn(FIGURES);
   const untracked = true;

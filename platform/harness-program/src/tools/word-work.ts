@@ -7,6 +7,7 @@ import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
 import { BEFORE_TYPED_ASTERISK, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
+import { withBoxesOf } from "@kyr/node-kit/tick-boxes.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import {
@@ -43,8 +44,8 @@ export const WORD_WORK = {
     args: ChangeArguments & { id: string; text: string; style?: string },
   ) {
     const options = { ...changeOptions(args), style: args.style };
-    const text = typesetLike(
-      await document.allText(),
+    const text = await inItsCharacters(
+      document,
       await withoutWhatReadAdds(document, args.id, args.text),
     );
     const result = await document.editBlock(args.id, text, options);
@@ -57,7 +58,7 @@ export const WORD_WORK = {
     args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
   ) {
     const result = await document.insertBlocks(
-      typesetLike(await document.allText(), withSigns(args.text.replace(SHOWN_MARKUP, ""))),
+      await inItsCharacters(document, withSigns(args.text.replace(SHOWN_MARKUP, ""))),
       positionOf(args),
       changeOptions(args),
     );
@@ -83,7 +84,9 @@ export const WORD_WORK = {
     refuseClauseMarkers(replacement);
     const isRaised = figuresOnTheLine(find) !== find;
     const raised = isRaised ? await document.textAsRead() : undefined;
-    const replacements = replacementsIn(await document.allText(), find, replacement, raised);
+    const text = await document.allText();
+    const inBoxes = (words: string) => withBoxesOf(text, words);
+    const replacements = replacementsIn(text, inBoxes(find), inBoxes(replacement), raised);
     const trial = await document.read((draft) => replaceEachCallback(draft, [...replacements]));
     if (trial.count === 0) {
       throw new Error(
@@ -160,6 +163,12 @@ export function forAgent(message: string): string {
 
 function changeOptions({ propose, untracked }: ChangeArguments): ChangeOptions {
   return { propose: !untracked, author: propose ?? DEFAULT_AUTHOR };
+}
+
+/** A new text with the quotation marks and tick boxes that the document has. */
+async function inItsCharacters(document: AuthoringDocument, written: string): Promise<string> {
+  const text = await document.allText();
+  return withBoxesOf(text, typesetLike(text, written));
 }
 
 /** A block's new text without the markup and the number that were copied from a read. */
