@@ -1,8 +1,10 @@
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
+import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { startTestHost } from "../testing/live-documents.ts";
+import { COPY_THREAD, startTestHost } from "../testing/live-documents.ts";
+import { KeptEdits } from "./kept-edits.ts";
 
 /** An edited document, in front of a person who gives these answers. */
 async function editing(...answers: UnsavedChangesAnswer[]) {
@@ -120,6 +122,26 @@ test("a page can't bring the question back by announcing its document anew", asy
     return "discard";
   });
   expect(await leave()).toBe("settled");
+});
+
+test("a page can't bring the question back by other spellings of its document's name", async () => {
+  const folder = temporaryFolder();
+  const keptEdits = new KeptEdits(folder, COPY_THREAD);
+  const { ui, viewer, open, api, services } = await startTestHost({ "a.md": "old" }, { keptEdits });
+  for (const editor of [ui, viewer]) {
+    await open(editor, "a.md");
+    Object.assign(editor.source, { holdsForeignCopy: true });
+    editor.type("mine");
+  }
+  viewer.source.announce({ ...viewer.source.announcement()!, docPath: "./a.md" });
+  await api.keepEdits();
+  services.askAboutUnsavedChanges.mockResolvedValueOnce("discard");
+  expect(await api.settleEdits(true)).toMatchObject({ status: "settled" });
+  await keptEdits.flush();
+  // A copy would be put beside the document by the next start.
+  expect(
+    readdirSync(folder, { recursive: true }).filter((name) => /content$/.test(`${name}`)),
+  ).toEqual([]);
 });
 
 test("a document whose task is gone can be left", async () => {

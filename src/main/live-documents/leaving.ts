@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { basename, dirname } from "node:path";
+import { basename, dirname, normalize } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { canonicalise, revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
@@ -98,8 +98,13 @@ async function settleAll(host: LeavingServices, options: LeavingOptions): Promis
     const isAutosaved = !source.holdsForeignCopy && savesSoFar < UNASKED_SAVES;
     const outcome = await settleMount(host, mount, isAutosaved, options);
     if (outcome === "saved") saves.set(source, savesSoFar + 1);
-    else if (outcome === "discarded") discarded.push(mount);
-    else return outcome;
+    else if (outcome === "discarded") {
+      discarded.push(mount);
+      const others = mounts(host).filter(
+        (other) => other.source !== mount.source && isSame(other, mount),
+      );
+      for (const other of others) await giveUpMount(host, other);
+    } else return outcome;
   }
 }
 
@@ -129,9 +134,16 @@ async function findUnsaved(
   return undefined;
 }
 
-/** A page of the agent can announce its viewer anew at any time, and must not be asked about for ever. */
-function isSame(mount: Mount, { source, generation }: Mount): boolean {
-  return mount.source === source && (source.holdsForeignCopy || mount.generation === generation);
+/**
+ * A page of the agent can announce its document anew at any time, and in many viewers as "a.docx", "./a.docx"
+ * and so on. The person must not be asked about it for ever.
+ */
+function isSame(mount: Mount, other: Mount): boolean {
+  const [a, b] = [mount.announcement, other.announcement];
+  if (mount.source.holdsForeignCopy && other.source.holdsForeignCopy) {
+    return a.agentId === b.agentId && normalize(a.docPath) === normalize(b.docPath);
+  }
+  return mount.source === other.source && mount.generation === other.generation;
 }
 
 type SaveResult = { status: "saved" | "unchanged" } | { status: "conflict"; disk: DiskRevision };

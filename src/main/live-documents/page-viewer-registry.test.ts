@@ -29,6 +29,18 @@ test("a viewer keeps its id when announced again, and ids are never used twice",
   expect(registry.sources().map(({ id }) => id)).toEqual(["page-viewer-3", "page-viewer-4"]);
 });
 
+test("a page has a limited number of viewers at a time", () => {
+  const { registry, announce } = setUp();
+  const names = Array.from({ length: 20 }, (_, index) => `${index}.pdf`);
+  for (const name of names) announce("p", name);
+  expect(() => announce("p", "./0.pdf")).toThrow("at most 20 documents");
+  announce("p", "0.pdf");
+  announce("q", "a.pdf");
+  registry.withdraw("p", "0.pdf");
+  announce("p", "./0.pdf");
+  expect(registry.sources()).toHaveLength(21);
+});
+
 test("a viewer whose page has lost its bootstrap or its frame says so", async () => {
   const { registry, announce, framed } = setUp();
   announce("p", "a.pdf");

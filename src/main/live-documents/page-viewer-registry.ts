@@ -31,9 +31,15 @@ export interface PageViewer {
   kind: CanvasViewerKind;
 }
 
+/** Each viewer is looked after for as long as it is there, and asked about when the person leaves. */
+const MOST_VIEWERS = 20;
+
 /** The viewers in canvas pages, each as a document source. */
 export interface PageViewerRegistry {
-  /** Adds the viewer, or starts a new generation of a known one. Returns its source's id. */
+  /**
+   * Adds the viewer, or starts a new generation of a known one. Returns its source's id. Throws when the page
+   * has too many.
+   */
   announce(agentId: string, viewer: PageViewer): string;
   /** Removes the page's viewer of this document, or all of its viewers. */
   withdraw(pageId: string, docPath?: string): void;
@@ -53,11 +59,16 @@ export interface PageViewerRegistryOptions {
 export function createPageViewerRegistry(options: PageViewerRegistryOptions): PageViewerRegistry {
   const sources = new Map<string, PageViewerSource>();
   let created = 0;
+  const keysOf = (pageId: string) =>
+    [...sources.keys()].filter((key) => key.startsWith(sourceKey(pageId, "")));
   return {
     announce(agentId, viewer) {
       const key = sourceKey(viewer.pageId, viewer.docPath);
       const known = sources.get(key);
       known?.announceAgain(viewer.kind);
+      if (!known && keysOf(viewer.pageId).length >= MOST_VIEWERS) {
+        throw new Error(`A page can show at most ${MOST_VIEWERS} documents at a time.`);
+      }
       const source =
         known ?? new PageViewerSource(`page-viewer-${++created}`, agentId, viewer, options);
       sources.set(key, source);
@@ -65,9 +76,7 @@ export function createPageViewerRegistry(options: PageViewerRegistryOptions): Pa
     },
     withdraw(pageId, docPath) {
       if (docPath !== undefined) return void sources.delete(sourceKey(pageId, docPath));
-      for (const key of sources.keys()) {
-        if (key.startsWith(sourceKey(pageId, ""))) sources.delete(key);
-      }
+      for (const key of keysOf(pageId)) sources.delete(key);
     },
     sources: () => [...sources.values()],
   };
