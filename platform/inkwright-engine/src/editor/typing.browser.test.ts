@@ -340,7 +340,7 @@ test("text that a script inserts counts as typed, and leaves the formatting arou
 
 test.each([
   [
-    "a table, whose cells may hold paragraphs, as a line with tabs for each row",
+    "a table with what its cells hold",
     `<p>Prices</p>
     <table>
       <tr></tr>
@@ -349,7 +349,7 @@ test.each([
         12</p>
       </td> <td><p>9</p><p>or 8</p></td></tr>
     </table>`,
-    ["Prices", "\tCoffee\tTea", "Tin\t12\t9", "or 8"],
+    ["Prices", "", "Coffee", "Tea", "Tin", "12", "9", "or 8", ""],
   ],
   [
     "words of a page with the spaces around them",
@@ -371,6 +371,43 @@ test.each([
     .querySelector(".sheets")!
     .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   expect(await textsOf(document)).toEqual(texts);
+});
+
+test.each<[string, string, RegExp]>([
+  [
+    "headings and links of a web page",
+    '<h2>Rent <b>and</b> deposit</h2><p>see <a href="https://example.org/a">the <i>act</i></a>, <a href="javascript:alert(1)">or not</a></p>',
+    /<pStyle val="Heading2"\/><\/pPr><r><t>Rent <.*<hyperlink [^>]*id="\w+"><r><rPr><rStyle val="Hyperlink"\/>.*<t>the <.*<i\/>.*<t>act<.*<\/hyperlink><r><t>, or not</,
+  ],
+  [
+    "lists within lists",
+    "<ol><li>one<ul><li><p>a</p><p>more</p></li></ul></li><li></li></ol><ol><li>anew</li></ol>",
+    /<ilvl val="0"\/><numId val="1"\/><\/numPr><\/pPr><r><t>one<.*<ilvl val="1"\/><numId val="2"\/><\/numPr><\/pPr><r><t>a<\/t><\/r><\/p><p><r><t>more<.*<ilvl val="0"\/><numId val="1"\/><\/numPr><\/pPr><\/p>.*<numId val="3"\/><\/numPr><\/pPr><r><t>anew</,
+  ],
+  [
+    "a table with merged cells",
+    '<table><tr><th rowspan="2">Year</th><td colspan="2">Rent</td></tr><tr><td>900</td><td>950</td></tr></table>',
+    /<tr><tc>.*<b\/>.*Year.*<gridSpan val="2"\/>.*Rent.*<\/tr><tr><tc>((?!<t>).)*<\/tc><tc>.*900.*<\/tc><tc>.*950.*<\/tr>/,
+  ],
+  [
+    "the single cell of a spreadsheet as text",
+    "<table><colgroup></colgroup><tr><td align=right><font color=black>900</font></td></tr></table>",
+    /^<p><r><t>above<\/t><\/r><\/p><p><r><t>900<\/t><\/r><\/p>$/,
+  ],
+  [
+    "raised and struck-out text",
+    "10<sup>6</sup> <s>euros</s>",
+    /<vertAlign val="superscript"\/><\/rPr><t>6<.*<strike\/>.*<t>euros</,
+  ],
+])("paste brings %s", async (_, html, markup) => {
+  const { document, select, root } = await mountEditor(docxOf([paragraph("above"), paragraph()]));
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/html", html);
+  select([1, 0]);
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  expect(await markupOf(document)).toMatch(markup);
 });
 
 test("paste brings text, bold, italic and underline, and copy leaves out deleted text", async () => {

@@ -7,11 +7,25 @@ import { updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
 import { tableOf } from "../edits/tables.ts";
 import { LIST_LEVELS } from "../model/numbering.ts";
-import { bodyOf, mainPartOf, packageAround, updateSidePart } from "../model/parts.ts";
+import {
+  bodyOf,
+  mainPartOf,
+  packageAround,
+  relationshipType,
+  updateSidePart,
+} from "../model/parts.ts";
 import { updateProperties, valued, withProperty } from "../model/properties.ts";
 import type { PackageState } from "../package/package.ts";
+import { addRelationship } from "../package/relationships.ts";
 import { declarations } from "../xml/namespaces.ts";
-import { element, elementsOf, mapChildren, withChildren, type XmlElement } from "../xml/tree.ts";
+import {
+  element,
+  elementsOf,
+  mapChildren,
+  withAppended,
+  withChildren,
+  type XmlElement,
+} from "../xml/tree.ts";
 import {
   type OutlineBlock,
   type OutlineCell,
@@ -26,6 +40,9 @@ import {
 /** A letter page with margins of an inch, in twips. */
 const PAGE = { width: 12_240, height: 15_840, margin: 1440 };
 
+/** In points. */
+const TEXT_WIDTH = (PAGE.width - 2 * PAGE.margin) / 20;
+
 /** A document with one paragraph per line. */
 export function documentOfText(text: string): PackageState {
   const lines = text.replace(/\r?\n$/, "").split(/\r\n?|\n/);
@@ -37,12 +54,7 @@ export function documentOfText(text: string): PackageState {
 /** A document that shows one picture. */
 export function documentOfImage(bytes: Uint8Array): PackageState {
   const blank = blankDocument();
-  const { state, content } = addPicture(
-    blank,
-    mainPartOf(blank),
-    bytes,
-    (PAGE.width - 2 * PAGE.margin) / 20,
-  );
+  const { state, content } = addPicture(blank, mainPartOf(blank), bytes, TEXT_WIDTH);
   return withBlocks(state, [
     element("w:p", undefined, [element("w:r", undefined, [content.element])]),
   ]);
@@ -63,13 +75,48 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
     return numIds.get(key)!;
   }
 
+  function runWith(span: Span): XmlElement {
+    if (!span.picture) return runOf(span);
+    const { bytes, width } = span.picture;
+    const added = addPicture(state, mainPartOf(state), bytes, TEXT_WIDTH, width);
+    state = added.state;
+    return element("w:r", undefined, [added.content.element]);
+  }
+
+  /** Neighbouring spans that lead to the same address are one link. */
+  function contentOf(spans: readonly Span[]): XmlElement[] {
+    const content: XmlElement[] = [];
+    spans.forEach((span, index) => {
+      const run = runWith(span);
+      if (!span.link) {
+        content.push(run);
+        return;
+      }
+      const style = ensureStyle(state, "character", "Hyperlink");
+      state = style.state;
+      const linked = updateProperties(run, "w:rPr", (properties) =>
+        withValue(properties, "w:rStyle", style.id),
+      );
+      const link = spans[index - 1]?.link === span.link ? content.pop()! : linkTo(span.link);
+      content.push(withAppended(link, linked));
+    });
+    return content;
+  }
+
+  function linkTo(target: string): XmlElement {
+    const type = relationshipType(state, "hyperlink");
+    const added = addRelationship(state, mainPartOf(state), { type, target, external: true });
+    state = added.state;
+    return element("w:hyperlink", { "r:id": added.id });
+  }
+
   function paragraphOf(paragraph: OutlineParagraph): XmlElement {
     const { spans, heading, item, isRightToLeft } = paragraph;
     const style = heading
       ? ensureStyle(state, "paragraph", `heading ${Math.min(heading, 9)}`)
       : undefined;
     if (style) state = style.state;
-    return updateProperties(element("w:p", undefined, spans.map(runOf)), "w:pPr", (properties) => {
+    return updateProperties(element("w:p", undefined, contentOf(spans)), "w:pPr", (properties) => {
       const named = withValue(properties, "w:pStyle", style?.id ?? null);
       const styled = isRightToLeft ? withProperty(named, "w:bidi", element("w:bidi")) : named;
       return item
@@ -116,7 +163,7 @@ function withMergedCells(table: XmlElement, rows: readonly OutlineCell[][]): Xml
   });
 }
 
-function runOf({ text, ...emphasis }: Span): XmlElement {
+function runOf({ text, look: _, link: _link, picture: _picture, ...emphasis }: Span): XmlElement {
   const run = element(
     "w:r",
     undefined,

@@ -15,6 +15,17 @@ export interface Emphasis extends Partial<Record<(typeof EMPHASES)[number], bool
 export interface Span extends Emphasis {
   text: string;
   look?: TextLook;
+  /** The web address that it leads to. */
+  link?: string;
+  /** The picture that it stands for. */
+  picture?: OutlinePicture;
+}
+
+/** A picture in an outline. */
+export interface OutlinePicture {
+  readonly bytes: Uint8Array;
+  /** How wide it is shown, in points. */
+  readonly width?: number | undefined;
 }
 
 /** A paragraph's place in a list. */

@@ -9,8 +9,11 @@ import {
 import {
   formatMark,
   formattingChange,
+  lookOfText,
   type PropertiesChange,
   untrackedProperties,
+  visibleLook,
+  withMissing,
   withValue,
 } from "../../edits/formatting.ts";
 import { contentOfText, withLeaves } from "../../edits/leaves.ts";
@@ -21,11 +24,22 @@ import { transformed, updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
 import { type FormattedContent, isMarker, withOnlyRange } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
+import { documentOfOutline } from "../../formats/new-document.ts";
+import type { OutlineBlock } from "../../formats/outline.ts";
+import type { Anchor } from "../../model/anchors.ts";
 import { BLOCK_WRAPPERS, blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { bodyOf, mainPartOf, packageAround } from "../../model/parts.ts";
-import { isLink, type Leaf, OBJECT_CHARACTER, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import {
+  deletionOf,
+  isLink,
+  type Leaf,
+  OBJECT_CHARACTER,
+  type Piece,
+  piecesOf,
+  plainTextOf,
+} from "../../model/pieces.ts";
 import {
   markPropertiesOf,
   propertyValue,
@@ -52,6 +66,7 @@ import {
   type Command,
   caretAt,
   isCaret,
+  isHidden,
   type Snapshot,
   selectedStretches,
   withWholeChoices,
@@ -116,13 +131,19 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
   const blocks = blocksWithin(container);
   const { broken } = fieldPartsAcross(blocks.flatMap(paragraphsWithin));
   const whole = blocks.map((block) => withoutAll(block, broken));
-  const isLastWhole = isWholeParagraph({ ...last, begin: 0 });
+  const isUnseen = ({ paragraph }: Anchor, outside: (piece: Piece) => boolean) =>
+    piecesOf(paragraph)
+      .filter((piece) => piece.text !== "" && outside(piece))
+      .every((piece) => deletionOf(piece) || isHidden(state, paragraph, piece));
+  const isFirstWhole = isUnseen(first, ({ begin }) => begin < first.begin);
+  const isLastWhole = isUnseen(last, ({ end }) => end > last.end);
+  const isWholeOrOneOfSeveral = first !== last || (isFirstWhole && isLastWhole);
   return {
     state,
     part: mustLocate(state, first.paragraph.key).part.name,
     blocks: whole.with(-1, withoutSection(whole.at(-1)!)),
-    startsWhole: first.begin === 0 && (first !== last || isLastWhole),
-    endsWhole: isLastWhole && (first !== last || first.begin === 0),
+    startsWhole: isFirstWhole && isWholeOrOneOfSeveral,
+    endsWhole: isLastWhole && isWholeOrOneOfSeveral,
   };
 }
 
@@ -146,6 +167,13 @@ export function pasteClip(clip: Clip): Command {
  * its emphasis and looks like the text around it otherwise.
  */
 export function pasteForeignClip(clip: Clip): Command {
+  return pasteForeign(clip, (blocks) => blocks);
+}
+
+function pasteForeign(
+  clip: Clip,
+  suit: (blocks: XmlElement[], place: Anchor) => XmlElement[],
+): Command {
   return (snapshot, editing) => {
     const [chosen] = selectedStretches(snapshot);
     if (!chosen) return undefined;
@@ -158,8 +186,25 @@ export function pasteForeignClip(clip: Clip): Command {
     };
     const { state, blocks } = copyAsRead(clip, snapshot.state, destination, editing);
     const joins = !clip.startsWhole || !isWholeParagraph(chosen);
-    return paste({ ...snapshot, state }, clip, blocks, editing, joins);
+    return paste({ ...snapshot, state }, clip, suit(blocks, chosen), editing, joins);
   };
+}
+
+/**
+ * Puts what a web page or another program wrote in the place of the selection. Text that it gives no style looks like
+ * the text around it.
+ */
+export function pasteOutline(outline: readonly OutlineBlock[]): Command {
+  const isStyled = (block: OutlineBlock | undefined) =>
+    block?.kind === "paragraph" && (block.heading !== undefined || block.item !== undefined);
+  const all = clipOfDocument(
+    documentOfOutline(outline),
+    isStyled(outline[0]),
+    isStyled(outline.at(-1)),
+  );
+  const hasClosingParagraph = outline.at(-1)?.kind === "table";
+  const clip = hasClosingParagraph ? { ...all, blocks: all.blocks.slice(0, -1) } : all;
+  return pasteForeign(clip, (blocks, place) => withLookAround(blocks, place));
 }
 
 /** A document with nothing but what one reads of a clip, which can be given to others. */
@@ -184,6 +229,25 @@ export function clipOfDocument(state: PackageState, startsWhole = true, endsWhol
     startsWhole,
     endsWhole,
   };
+}
+
+function withLookAround(blocks: readonly XmlElement[], { paragraph, begin }: Anchor): XmlElement[] {
+  const before = piecesOf(paragraph).filter((piece) => piece.begin < begin);
+  const look = lookOfText(before) ?? visibleLook(markPropertiesOf(paragraph));
+  const own = child(paragraph, "w:pPr") ?? element("w:pPr");
+  const properties = elementsOf(without(own, "w:rPr", "w:sectPr", "w:pPrChange"));
+  const suited = (each: XmlElement): XmlElement => {
+    if (child(child(each, "w:pPr"), "w:pStyle")) return each;
+    if (each.name === "w:r")
+      return updateProperties(each, "w:rPr", (old) => withMissing(old, look));
+    return mapChildren(each, suited);
+  };
+  return blocks.map((block) => {
+    const isPlain = block.name === "w:p" && !child(block, "w:pPr");
+    return isPlain
+      ? updateProperties(suited(block), "w:pPr", (old) => withMissing(old, properties))
+      : suited(block);
+  });
 }
 
 function paste(

@@ -1,24 +1,18 @@
 import type { DocumentStore } from "../../document/store.ts";
-import { addSpan, type Emphasis, type Span } from "../../formats/outline.ts";
+import type { OutlinePicture } from "../../formats/outline.ts";
 import { extentOf } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
 import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { packageBytes, readPackage } from "../../package/package.ts";
-import { markupOf, withoutForbidden } from "../../xml/serialize.ts";
+import { markupOf } from "../../xml/serialize.ts";
 import { child, element, type XmlNode } from "../../xml/tree.ts";
 import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
-import type { ClippedPicture, Clipping } from "../commands/pasting.ts";
 import { selectedPieces, selectedText } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { pictureBytes } from "../projection/objects.ts";
-
-const BLOCK_TAGS = /^(p|div|h\d|li|tr|pre|blockquote|section|article|dt|dd|ul|ol|table)$/;
-/** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
-const UNREAD = "script, style, template, title, del, br.Apple-interchange-newline";
-/** What Chromium and WebKit put in the place of a space at the edge of a selection. */
-const EDGE_SPACE = "span:not([class], [style]), .Apple-converted-space";
+import { textOf } from "./html-reader.ts";
 
 const PIXELS_PER_POINT = 4 / 3;
 
@@ -129,29 +123,34 @@ export function readForeignClip(data: DataTransfer): Clip | undefined {
   }
 }
 
-/**
- * Reads the text on the clipboard, with bold, italic and underline, and the pictures within it.
- * `missing` counts those that had no room when they were copied on another page.
- */
-export function readClipping(data: DataTransfer): Clipping & { missing: number } {
-  const html = data.getData("text/html");
-  if (html) {
-    // A parsed document runs no script and loads nothing.
-    const { body } = new DOMParser().parseFromString(html, "text/html");
-    const pictures: ClippedPicture[] = [];
-    const lines = linesOfHtml(body, pictures);
-    const named = [...body.querySelectorAll<HTMLElement>("img[data-picture]")];
-    const missing = named.filter(({ dataset }) => !leftOut.has(dataset.picture!)).length;
-    if (lines.length > 0 || missing > 0) return { lines, pictures, missing };
-  }
-  const text = textOf(data.getData("text/plain"));
-  const lines = text === "" ? [] : text.split(/\r\n?|\n/);
-  return { lines: lines.map((line) => (line ? [{ text: line }] : [])), pictures: [], missing: 0 };
+/** What a web page or another program put on the clipboard. */
+export interface Page {
+  readonly body: HTMLElement;
+  readonly pictures: ReadonlyMap<Element, OutlinePicture>;
+  /** How many pictures had no room when they were copied on another page. */
+  readonly missing: number;
 }
 
-/** Some programs write an object character for each picture, which stands for a picture here too. */
-function textOf(data: string): string {
-  return withoutForbidden(data).replaceAll(OBJECT_CHARACTER, "");
+/** Reads the HTML on the clipboard. */
+export function readPage(data: DataTransfer): Page {
+  // A parsed document runs no script and loads nothing.
+  const { body } = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
+  const named = [...body.querySelectorAll<HTMLElement>("img[data-picture]")];
+  const pictures = [...body.querySelectorAll("img")].flatMap((image) => {
+    const picture = pictureIn(image);
+    return picture ? [[image, picture] as const] : [];
+  });
+  return {
+    body,
+    pictures: new Map(pictures),
+    missing: named.filter(({ dataset }) => !leftOut.has(dataset.picture!)).length,
+  };
+}
+
+/** The lines of the plain text on the clipboard. */
+export function readLines(data: DataTransfer): string[] {
+  const text = textOf(data.getData("text/plain"));
+  return text === "" ? [] : text.split(/\r\n?|\n/);
 }
 
 /** The picture that is on the clipboard as a file. */
@@ -160,7 +159,7 @@ export async function readPictureFile({ files }: DataTransfer): Promise<Uint8Arr
 }
 
 /** The picture that an element holds itself, in a format that documents can have. */
-function pictureIn(image: HTMLImageElement): ClippedPicture | undefined {
+function pictureIn(image: HTMLImageElement): OutlinePicture | undefined {
   const address = leftOut.get(image.dataset.picture ?? "") ?? image.getAttribute("src") ?? "";
   const content = /^data:image\/[^,]*;base64,(.*)/s.exec(address)?.[1];
   if (!content) return undefined;
@@ -172,86 +171,4 @@ function pictureIn(image: HTMLImageElement): ClippedPicture | undefined {
     // The address is cut short.
     return undefined;
   }
-}
-
-/** Adds the pictures that it meets to `pictures`. */
-function linesOfHtml(
-  root: HTMLElement,
-  pictures: ClippedPicture[],
-  around: Emphasis = {},
-  inPreformatted = false,
-): Span[][] {
-  const lines: Span[][] = [];
-  let spans: Span[] = [];
-
-  function endLine(): void {
-    const last = spans.at(-1);
-    if (!last) return;
-    last.text = last.text.replace(/\n$/, "");
-    lines.push(spans.filter(({ text }) => text !== ""));
-    spans = [];
-  }
-
-  function visit(node: Node, emphasis: Emphasis, keepsSpace: boolean): void {
-    if (node instanceof Text) {
-      const text = textOf(node.data);
-      const atStart = spans.length === 0 || /\s$/.test(spans.at(-1)!.text);
-      addSpan(
-        spans,
-        keepsSpace ? text : text.replace(/[ \t\r\n]+/g, " ").replace(atStart ? /^ / : /^$/, ""),
-        emphasis,
-      );
-    }
-    if (!(node instanceof HTMLElement) || node.matches(UNREAD)) return;
-    const isBlock = BLOCK_TAGS.test(node.localName);
-    if (isBlock) endLine();
-    if (node.localName === "br") addSpan(spans, "\n", emphasis);
-    const picture = node instanceof HTMLImageElement && pictureIn(node);
-    if (picture) {
-      pictures.push(picture);
-      addSpan(spans, OBJECT_CHARACTER, emphasis);
-    }
-    const inner = { ...emphasis, ...emphasisOf(node) };
-    const keepsInner =
-      keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre");
-    if (node.matches(EDGE_SPACE) && node.textContent === "\u00a0") addSpan(spans, " ", inner);
-    else if (node instanceof HTMLTableRowElement)
-      lines.push(...linesOfRow(node, pictures, inner, keepsInner));
-    else for (const each of node.childNodes) visit(each, inner, keepsInner);
-    // Word processors write an empty line so.
-    if (isBlock && !keepsInner && spans.length === 1 && spans[0]!.text === "\u00a0")
-      spans[0]!.text = "";
-    if (isBlock) endLine();
-  }
-
-  visit(root, around, inPreformatted);
-  endLine();
-  return lines;
-}
-
-/** Each cell goes on, after a tab, in the line in which the one before it has ended. */
-function linesOfRow(
-  row: HTMLTableRowElement,
-  pictures: ClippedPicture[],
-  emphasis: Emphasis,
-  keepsSpace: boolean,
-): Span[][] {
-  const cells = [...row.cells].map((cell) => linesOfHtml(cell, pictures, emphasis, keepsSpace));
-  const lines = cells.shift() ?? [];
-  for (const [first = [], ...others] of cells) {
-    const line = lines.pop() ?? [];
-    addSpan(line, "\t", {});
-    for (const { text, ...own } of first) addSpan(line, text, own);
-    lines.push(line, ...others);
-  }
-  return lines;
-}
-
-function emphasisOf({ localName: tag, style }: HTMLElement): Emphasis {
-  const emphasis: Emphasis = {};
-  if (style.fontWeight || /^(b|strong|h\d|th)$/.test(tag))
-    emphasis.bold = !/^(normal|lighter|[1-5]00)$/.test(style.fontWeight);
-  if (style.fontStyle || /^(i|em)$/.test(tag)) emphasis.italic = style.fontStyle !== "normal";
-  if (tag === "u" || style.textDecorationLine.includes("underline")) emphasis.underline = true;
-  return emphasis;
 }

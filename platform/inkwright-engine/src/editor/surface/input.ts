@@ -2,24 +2,28 @@ import { keyChord } from "@kyr/node-kit/key-chord.ts";
 import { keydownHandler } from "prosemirror-keymap";
 import type { EditorProps, EditorView } from "prosemirror-view";
 import type { Point } from "../../edits/comments.ts";
+import { flattened } from "../../formats/outline.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
-import { pasteClip, pasteForeignClip } from "../commands/clips.ts";
+import { pasteClip, pasteForeignClip, pasteOutline } from "../commands/clips.ts";
 import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
-import { type ClippedPicture, pasteClipping } from "../commands/pasting.ts";
 import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
+import { pasteLines } from "../commands/typing.ts";
 import {
+  type Page,
   readClip,
-  readClipping,
   readForeignClip,
+  readLines,
+  readPage,
   readPictureFile,
   writeSelection,
 } from "./clipboard.ts";
+import { readHtml } from "./html-reader.ts";
 import { selectionBetween } from "./positions.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
@@ -129,7 +133,7 @@ function handleInput(session: Session, view: EditorView, event: InputEvent): voi
   }
 }
 
-/** The browser itself leaves out the HTML when the person pastes without formatting. */
+/** The browser itself leaves out all but the text when the person pastes without formatting. */
 async function paste(session: Session, data: DataTransfer): Promise<void> {
   const clip = readClip(session, data);
   const foreign = clip ? undefined : readForeignClip(data);
@@ -139,23 +143,26 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
   }
   // Reading and turning pictures takes a while, in which the person may type on.
   const runHere = session.holdPlace();
-  const { lines, pictures, missing } = readClipping(data);
-  const hasContent = lines.some((spans) => spans.length > 0);
+  const { body, pictures, missing } = readPage(data);
+  const outline = readHtml(body, pictures.size > 0 ? await upright(pictures) : pictures);
+  const lines = outline.length > 0 ? [] : readLines(data);
+  const hasContent = lines.length > 0 || flattened(outline).some(({ spans }) => spans.length > 0);
   const file = hasContent ? undefined : await readPictureFile(data);
   if (file) runHere(insertPicture(await uprightPicture(file)));
-  else if (pictures.length > 0)
-    runHere(pasteClipping({ lines, pictures: await upright(pictures) }));
-  else if (lines.length > 0) runHere(pasteClipping({ lines, pictures }));
+  else if (outline.length > 0) runHere(pasteOutline(outline));
+  else if (lines.length > 0) runHere(pasteLines(lines.map((text) => (text ? [{ text }] : []))));
   if (missing > 0)
     throw new Error(
       "Some pictures are missing, because they are too large for the clipboard. Copy fewer at a time, or insert them from their files.",
     );
 }
 
-function upright(pictures: readonly ClippedPicture[]): Promise<ClippedPicture[]> {
-  return Promise.all(
-    pictures.map(async (each) => ({ ...each, bytes: await uprightPicture(each.bytes) })),
+async function upright(pictures: Page["pictures"]): Promise<Page["pictures"]> {
+  const turned = [...pictures].map(
+    async ([image, { bytes, width }]) =>
+      [image, { bytes: await uprightPicture(bytes), width }] as const,
   );
+  return new Map(await Promise.all(turned));
 }
 
 /** Selects what the browser would change. */

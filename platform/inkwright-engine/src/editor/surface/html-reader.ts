@@ -1,0 +1,207 @@
+import {
+  EMPHASES,
+  EMPTY_PARAGRAPH,
+  type Emphasis,
+  type OutlineBlock,
+  type OutlineCell,
+  type OutlineItem,
+  type OutlinePicture,
+  type OutlineTable,
+  type Span,
+} from "../../formats/outline.ts";
+import { OBJECT_CHARACTER } from "../../model/pieces.ts";
+import { withoutForbidden } from "../../xml/serialize.ts";
+
+const BLOCK_TAGS =
+  /^(p|div|h\d|li|tr|pre|blockquote|section|article|header|footer|main|dt|dd|dl|ul|ol|table)$/;
+/** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
+const UNREAD = "script, style, template, title, del, br.Apple-interchange-newline";
+/** What Chromium and WebKit put in the place of a space at the edge of a selection. */
+const EDGE_SPACE = "span:not([class], [style]), .Apple-converted-space";
+
+/** More than documents can have, which a page may claim. */
+const MAX_COLUMNS = 63;
+
+/** The emphasis of a page's text, which may be raised or lowered. */
+type HtmlEmphasis = Emphasis & { verticalAlign?: "superscript" | "subscript" | undefined };
+
+const KINDS = [...EMPHASES, "verticalAlign"] as const;
+
+/** What applies to text because of the elements around it. */
+interface Context {
+  readonly emphasis: HtmlEmphasis;
+  readonly keepsSpace: boolean;
+  /** The web address that it leads to. */
+  readonly link?: string | undefined;
+  readonly heading?: number | undefined;
+  /** How many lists it is in. */
+  readonly depth: number;
+}
+
+/** Reads what another program has put on the clipboard: text, headings, lists, tables, links and these pictures. */
+export function readHtml(
+  root: HTMLElement,
+  pictures: ReadonlyMap<Element, OutlinePicture>,
+): OutlineBlock[] {
+  let lists = 0;
+
+  function blocksIn(parent: HTMLElement, around: Context): OutlineBlock[] {
+    const blocks: OutlineBlock[] = [];
+    let spans: (Span & HtmlEmphasis)[] = [];
+    /** The item that the next paragraph begins. */
+    let item: OutlineItem | undefined;
+    let heading: number | undefined;
+    let isAfterSpace = true;
+
+    function endLine(): void {
+      const last = spans.at(-1);
+      if (!last) return;
+      last.text = last.text.replace(/\n$/, "");
+      blocks.push({
+        kind: "paragraph",
+        spans: spans.filter(({ text }) => text !== ""),
+        ...(heading && { heading }),
+        ...(item && { item }),
+      });
+      spans = [];
+      item = undefined;
+      isAfterSpace = true;
+    }
+
+    function add(text: string, { emphasis, link, heading: level }: Context): void {
+      if (text === "") return;
+      const last = spans.at(-1);
+      const isAlike =
+        last?.link === link &&
+        !last?.picture &&
+        KINDS.every((key) => (last?.[key] || undefined) === (emphasis[key] || undefined));
+      if (last && isAlike) last.text += text;
+      else spans.push({ ...emphasis, text, ...(link !== undefined && { link }) });
+      isAfterSpace = /\s/.test(text.at(-1)!);
+      heading = level;
+    }
+
+    function visitList(list: HTMLElement, context: Context): void {
+      const start = Number(list.getAttribute("start")) || 1;
+      const own: OutlineItem = {
+        id: ++lists,
+        kind: list.localName === "ol" ? "numbered" : "bullet",
+        level: context.depth,
+        label: `${start}.`,
+      };
+      const inner = { ...context, depth: context.depth + 1 };
+      for (const each of list.childNodes) {
+        if (!(each instanceof HTMLLIElement)) {
+          visit(each, inner);
+          continue;
+        }
+        item = own;
+        visit(each, inner);
+        if (item === own) blocks.push({ ...EMPTY_PARAGRAPH, item });
+        item = undefined;
+      }
+    }
+
+    function visitTable(table: HTMLTableElement, context: Context): void {
+      const { rows } = tableOf(table, context);
+      const [only, ...others] = rows.flat();
+      // A spreadsheet writes a single cell as a table.
+      const added: OutlineBlock[] =
+        only && others.length === 0
+          ? only.blocks
+          : rows.length > 0
+            ? [{ kind: "table", rows }]
+            : [];
+      for (const each of added) blocks.push(each);
+    }
+
+    function visit(node: Node, context: Context): void {
+      if (node instanceof Text) {
+        const text = textOf(node.data);
+        const shown = context.keepsSpace ? text : text.replace(/[ \t\r\n]+/g, " ");
+        add(isAfterSpace && !context.keepsSpace ? shown.replace(/^ /, "") : shown, context);
+      }
+      if (!(node instanceof HTMLElement) || node.matches(UNREAD) || node.style.display === "none")
+        return;
+      const isBlock = BLOCK_TAGS.test(node.localName);
+      if (isBlock) endLine();
+      if (node.localName === "br") add("\n", context);
+      const picture = pictures.get(node);
+      if (picture) spans.push({ text: OBJECT_CHARACTER, picture });
+      const inner = contextIn(node, context);
+      if (node.matches(EDGE_SPACE) && node.textContent === "\u00a0") add(" ", inner);
+      else if (node instanceof HTMLTableElement) visitTable(node, inner);
+      else if (/^[uo]l$/.test(node.localName)) visitList(node, inner);
+      else for (const each of node.childNodes) visit(each, inner);
+      // Word processors write an empty line so.
+      if (isBlock && !inner.keepsSpace && spans.length === 1 && spans[0]!.text === "\u00a0")
+        spans[0]!.text = "";
+      if (isBlock) endLine();
+    }
+
+    for (const each of parent.childNodes) visit(each, around);
+    endLine();
+    return blocks;
+  }
+
+  function tableOf(table: HTMLTableElement, context: Context): OutlineTable {
+    /** For how many more rows a cell reaches down, by column. */
+    const reaching: number[] = [];
+    const rows = [...table.rows].map((row) => {
+      const cells: OutlineCell[] = [];
+      let column = 0;
+      const skip = () => {
+        for (; reaching[column]! > 0; column++) {
+          reaching[column]!--;
+          cells.push({ blocks: [EMPTY_PARAGRAPH], columns: 1 });
+        }
+      };
+      for (const cell of row.cells) {
+        skip();
+        const columns = Math.min(cell.colSpan, MAX_COLUMNS - column);
+        if (columns <= 0) break;
+        const inner = { ...contextIn(cell, context), depth: 0 };
+        const blocks = blocksIn(cell, inner);
+        cells.push({ blocks: blocks.length > 0 ? blocks : [EMPTY_PARAGRAPH], columns });
+        for (let end = column + columns; column < end; column++)
+          reaching[column] = cell.rowSpan - 1;
+      }
+      skip();
+      return cells;
+    });
+    return { kind: "table", rows: rows.filter((cells) => cells.length > 0) };
+  }
+
+  return blocksIn(root, { emphasis: {}, keepsSpace: false, depth: 0 });
+}
+
+/** Some programs write an object character for each picture, which stands for a picture here too. */
+export function textOf(data: string): string {
+  return withoutForbidden(data).replaceAll(OBJECT_CHARACTER, "");
+}
+
+function contextIn(node: HTMLElement, context: Context): Context {
+  const level = /^h([1-6])$/.exec(node.localName)?.[1];
+  const address = node instanceof HTMLAnchorElement ? node.getAttribute("href") : null;
+  return {
+    emphasis: { ...context.emphasis, ...emphasisOf(node) },
+    keepsSpace:
+      context.keepsSpace || node.localName === "pre" || node.style.whiteSpace.startsWith("pre"),
+    link: address && /^(https?:\/\/|mailto:)/i.test(address) ? address : context.link,
+    heading: level ? Number(level) : context.heading,
+    depth: context.depth,
+  };
+}
+
+function emphasisOf({ localName: tag, style }: HTMLElement): HtmlEmphasis {
+  const emphasis: HtmlEmphasis = {};
+  if (style.fontWeight || /^(b|strong|th)$/.test(tag))
+    emphasis.bold = !/^(normal|lighter|[1-5]00)$/.test(style.fontWeight);
+  if (style.fontStyle || /^(i|em)$/.test(tag)) emphasis.italic = style.fontStyle !== "normal";
+  const line = style.textDecorationLine;
+  if (tag === "u" || line.includes("underline")) emphasis.underline = true;
+  if (/^(s|strike)$/.test(tag) || line.includes("line-through")) emphasis.strikeout = true;
+  if (tag === "sup" || style.verticalAlign === "super") emphasis.verticalAlign = "superscript";
+  if (tag === "sub" || style.verticalAlign === "sub") emphasis.verticalAlign = "subscript";
+  return emphasis;
+}
