@@ -22,14 +22,11 @@ const EDGE_SPACE = "span:not([class], [style]), .Apple-converted-space";
 /** More than documents can have, which a page may claim. */
 const MAX_COLUMNS = 63;
 
-/** The emphasis of a page's text, which may be raised or lowered. */
-type HtmlEmphasis = Emphasis & { verticalAlign?: "superscript" | "subscript" | undefined };
-
 const KINDS = [...EMPHASES, "verticalAlign"] as const;
 
 /** What applies to text because of the elements around it. */
 interface Context {
-  readonly emphasis: HtmlEmphasis;
+  readonly emphasis: Emphasis;
   readonly keepsSpace: boolean;
   /** The web address that it leads to. */
   readonly link?: string | undefined;
@@ -47,7 +44,7 @@ export function readHtml(
 
   function blocksIn(parent: HTMLElement, around: Context): OutlineBlock[] {
     const blocks: OutlineBlock[] = [];
-    let spans: (Span & HtmlEmphasis)[] = [];
+    let spans: Span[] = [];
     /** The item that the next paragraph begins. */
     let item: OutlineItem | undefined;
     let heading: number | undefined;
@@ -193,8 +190,8 @@ function contextIn(node: HTMLElement, context: Context): Context {
   };
 }
 
-function emphasisOf({ localName: tag, style }: HTMLElement): HtmlEmphasis {
-  const emphasis: HtmlEmphasis = {};
+function emphasisOf({ localName: tag, style }: HTMLElement): Emphasis {
+  const emphasis: Emphasis = {};
   if (style.fontWeight || /^(b|strong|th)$/.test(tag))
     emphasis.bold = !/^(normal|lighter|[1-5]00)$/.test(style.fontWeight);
   if (style.fontStyle || /^(i|em)$/.test(tag)) emphasis.italic = style.fontStyle !== "normal";

@@ -143,14 +143,16 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
   }
   // Reading and turning pictures takes a while, in which the person may type on.
   const runHere = session.holdPlace();
+  const text = readLines(data);
   const { body, pictures, missing } = readPage(data);
   const outline = readHtml(body, pictures.size > 0 ? await upright(pictures) : pictures);
-  const lines = outline.length > 0 ? [] : readLines(data);
+  const lines = outline.length > 0 ? [] : text;
   const hasContent = lines.length > 0 || flattened(outline).some(({ spans }) => spans.length > 0);
   const file = hasContent ? undefined : await readPictureFile(data);
   if (file) runHere(insertPicture(await uprightPicture(file)));
   else if (outline.length > 0) runHere(pasteOutline(outline));
-  else if (lines.length > 0) runHere(pasteLines(lines.map((text) => (text ? [{ text }] : []))));
+  else if (lines.length > 0)
+    runHere(pasteLines(lines.map((line) => (line ? [{ text: line }] : []))));
   if (missing > 0)
     throw new Error(
       "Some pictures are missing, because they are too large for the clipboard. Copy fewer at a time, or insert them from their files.",
