@@ -1,4 +1,4 @@
-import { PDFName, PDFString } from "@cantoo/pdf-lib";
+import { PDFArray, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import {
@@ -140,6 +140,17 @@ test("fields of every kind are listed and set, also where only the form may be c
   ]);
   await pdf.setFields({ city: "" });
   expect((await unopened(pdf.export()).listFields()).at(-1)).toMatchObject({ value: "" });
+});
+
+test("a choice is saved as its list has it, because some readers compare the bytes", async () => {
+  const pdf = unopened(await alteredLease(addForm));
+  await pdf.setFields({ city: "Linz" });
+  const saved = await PDFDocument.load(pdf.export());
+  const { dict } = saved.getForm().getDropdown("city").acroField;
+  const options = dict.lookup(PDFName.of("Opt"), PDFArray);
+  expect(dict.lookup(PDFName.of("V"), PDFString).asBytes()).toEqual(
+    options.lookup(1, PDFArray).lookup(0, PDFString).asBytes(),
+  );
 });
 
 const text = { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" } as const;
