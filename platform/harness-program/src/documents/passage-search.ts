@@ -132,11 +132,10 @@ function withFigureWords(text: string, figureWords: (figure: string) => string[]
 
 /** What finds a figure of a passage. "3 500" may be one amount, or three of a thing for 500. */
 function everyWordOfFigure(figure: string): string[] {
-  const words = [figure, ...figure.split(" ")].flatMap((reading) => {
-    const [whole = ""] = amountOf(reading)?.split(".") ?? [];
-    return [...wordsOfFigure(reading), whole];
-  });
-  return [...new Set(words)];
+  const readings = figure.includes(" ") ? [figure, ...figure.split(" ")] : [figure];
+  const words = readings.flatMap(wordsOfFigure);
+  const wholes = words.flatMap((word) => (word.includes(".") ? word.split(".", 1) : []));
+  return [...new Set([...words, ...wholes])];
 }
 
 /** An amount is one word. A date, or the number of a clause or telephone, is found by its parts. */

@@ -1,7 +1,8 @@
 import { amountOf } from "@kyr/node-kit/amounts.ts";
 
 /** Matches the figures of a regular expression, and the escapes, classes and counts that may hold digits. */
-const FIGURE_OR_OTHER = /\\.|\[\^?\]?(?:\\.|[^\]\\])*\]?|\{[\d,]*\}|\d+(?:\\?[.,'’ ]\d+)*/gsu;
+const FIGURE_OR_OTHER =
+  /\\.|\[\^?\]?(?:\\.|[^\]\\])*\]?|\{[\d,]*\}|(?<!\d)\d{1,3}(?: \d{3}(?!\d))+(?:\\?[.,]\d+)?|\d+(?:\\?[.,'’]\d+)*/gsu;
 
 /** Lets each amount of a regular expression match in every spelling: "1663\.40" also "1,663.40" and "1 663,40". */
 export function withAmountsInAnySpelling(pattern: string): string {
@@ -11,7 +12,9 @@ export function withAmountsInAnySpelling(pattern: string): string {
     const amount = amountOf(part.replaceAll("\\", ""));
     if (!amount) return part;
     const [whole = "", decimals] = amount.split(".");
-    const grouped = whole.replace(/\B(?=(?:\d{3})+$)/g, "[.,'’ ]?");
+    const first = whole.length % 3;
+    const groups = [whole.slice(0, first), ...(whole.slice(first).match(/\d{3}/g) ?? [])];
+    const grouped = groups.filter(Boolean).join("[.,'’ ]?");
     return decimals ? `${grouped}[.,]${decimals}` : grouped;
   });
 }
