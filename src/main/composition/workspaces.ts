@@ -23,7 +23,7 @@ export function composeWorkspaces({ shell: { app, system }, harnessPaths, broadc
   const wordKeeper = new WordKeeper(join(harnessPaths.state.sessionsDir, "drafts"), (change) =>
     broadcast({ type: "words-changed", ...change }),
   );
-  process.once("exit", () => wordKeeper.flush());
+  process.once("exit", () => wordKeeper.close());
   return {
     workspaceScratchByRoot,
     jobRegister: createJobRegister(harnessPaths.state.docbundlesDir),

@@ -111,6 +111,13 @@ export async function startPerson(folder: string, moreEnv: AppEnvironment = {}, 
       app = await startApp(env, app.userData, entry);
     },
 
+    /** Starts the app once more, beside the running one and over the same data. */
+    async startAnother() {
+      const another = await startApp(env, app.userData, entry);
+      onTestFinished(() => another.close());
+      return another;
+    },
+
     /**
      * Brings the app back to the start screen, as it is for a person who has just signed in. Resolves
      * to false when that can't be: the app has ended, the driver has left it, or nobody is signed in.

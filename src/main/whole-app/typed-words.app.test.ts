@@ -276,3 +276,21 @@ test("what is filled in on an agent's page stays until the agent has it", async 
   await frame().getByText("Ask").click();
   await expect.poll(question).toEqual(["", "Since when?"]);
 });
+
+test("a request that is half written in one window outlives a task that another one starts", async () => {
+  const person = await sitDownSignedIn(temporaryFolder(), {});
+  const { message, button } = person;
+  await button(/^Open a folder/).click();
+  await message().fill("Half a request");
+  const other = await person.startAnother();
+  const inOther = (name: string | RegExp) => other.page.getByRole("button", { name, exact: true });
+  await inOther(/^Open a folder/).click();
+  const field = other.page.locator("[data-toast-clearance] textarea");
+  await field.fill("Another request");
+  await inOther("Start").click();
+  await other.page.getByTestId("chat-pane").waitFor();
+  await other.close();
+  await person.restart();
+  await button(/^Open a folder/).click();
+  await expect.poll(() => message().inputValue()).toBe("Half a request");
+});

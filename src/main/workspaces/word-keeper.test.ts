@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   cpSync,
   existsSync,
@@ -19,11 +21,11 @@ import {
 import { eventually } from "@kyr/test-kit/eventually.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WordKeeper } from "./word-keeper.ts";
 
 const JOB = "job/1";
-const FILE = "job%2F1.json";
+const FILE = `${process.pid}-job%2F1.json`;
 
 function keeperIn(folder: string) {
   const changes: FieldChange[] = [];
@@ -162,7 +164,45 @@ test("a damaged file is set aside", async () => {
   const folder = temporaryFolder();
   putFile(join(folder, FILE), '{"message":');
   const { textOf, type } = keeperIn(folder);
-  expect(await textOf()).toBe("");
+  expect((await textOf()) ?? "").toBe("");
   await type("New");
   await eventually(() => expect(readdirSync(folder).sort()).toEqual([FILE, `${FILE}.damaged`]));
+});
+
+test("apps that run side by side lose no words of each other, and the last one has them all", async () => {
+  const folder = temporaryFolder();
+  const other = spawn(process.execPath, ["-e", "process.stdin.resume()"]);
+  onTestFinished(() => void other.kill());
+  const otherFile = join(folder, `${other.pid}-job%2F1.json`);
+  putFile(otherFile, JSON.stringify({ message: "Theirs", "sent 5": "Under way" }));
+  const { keeper, type, textOf } = keeperIn(folder);
+  await type("Mine");
+  await savedIn(folder);
+  await keeper.clear(JOB, MESSAGE_FIELD);
+  await type("Next");
+  expect(await textOf()).toBe("Next");
+
+  other.kill();
+  await once(other, "exit");
+  expect(await textOf()).toBe("Under way\n\nTheirs\n\nNext");
+  await keeper.dropArrived(JOB, () => true);
+  await eventually(async () =>
+    expect(await savedIn(folder)).toEqual({ message: "Theirs\n\nNext" }),
+  );
+  await eventually(() => expect(readdirSync(folder)).toEqual([FILE]));
+});
+
+test("an app that ends in order leaves its words to whoever comes next", async () => {
+  const folder = temporaryFolder();
+  const first = keeperIn(folder);
+  await first.type("One");
+  first.keeper.close();
+  expect(readdirSync(folder)).toEqual(["job%2F1.json"]);
+  const second = keeperIn(folder);
+  await second.type(", two");
+  // Nothing has been taken over for good until it is saved again.
+  second.keeper.close();
+  const third = keeperIn(folder);
+  expect(await third.textOf()).toBe("One, two");
+  await eventually(() => expect(readdirSync(folder)).toEqual([FILE]));
 });

@@ -1,6 +1,6 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { linkSync, mkdirSync, rmSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import {
   changeBetween,
@@ -13,6 +13,7 @@ import {
   withChange,
 } from "@kyr/desktop-protocol/typed-words.ts";
 import { readIfPresent } from "@kyr/node-kit/files.ts";
+import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
 import { replacePrivateFile } from "@kyr/node-kit/secret-file.ts";
 import { z } from "zod";
 
@@ -33,6 +34,15 @@ interface OwnerWords {
   saved: string;
   /** A save is running or waits. */
   isSaving: boolean;
+  /** The files of apps that have ended, whose words are among these and not saved here yet. */
+  readonly takenOver: string[];
+}
+
+interface SavedWords {
+  readonly file: string;
+  readonly content: string;
+  /** By their field. */
+  readonly texts: Record<string, string>;
 }
 
 /** How long changes are gathered before they are saved together. */
@@ -45,6 +55,9 @@ const RETRY_DELAY_MS = 5000;
  * Keeps the words that a person types for agents, until their receiver has them or the person clears
  * them. They are held in memory and saved in one file for each owner, which no other user can read.
  * The file also has the messages that are under way.
+ *
+ * Several apps can run on the same data. Each has files of its own, and takes over those of apps that have
+ * ended.
  */
 export class WordKeeper {
   readonly #folder: string;
@@ -61,8 +74,10 @@ export class WordKeeper {
 
   /** What stands in the owner's fields. */
   async read(owner: string): Promise<Record<string, KeptText>> {
-    const { fields } = await this.#open(owner);
-    return Object.fromEntries(fields);
+    const words = await this.#open(owner);
+    // Another app may have had the job open until now.
+    this.#takeOver(words, (await this.#findLeft(owner).catch(logFailure)) ?? []);
+    return Object.fromEntries(words.fields);
   }
 
   /** Returns false, and changes nothing, when the change was made to an earlier revision. */
@@ -129,10 +144,10 @@ export class WordKeeper {
 
   /** Deletes the words of a job that has been deleted. What is typed for it later isn't saved. */
   async forget(owner: string): Promise<void> {
-    await this.#open(owner).catch(logFailure);
+    const words = await this.#open(owner).catch(logFailure);
     this.#owners.delete(owner);
     const file = fileOf(this.#folder, owner);
-    await removeAll([file, temporaryOf(file)]).catch(logFailure);
+    await removeAll([file, temporaryOf(file), ...(words?.takenOver ?? [])]).catch(logFailure);
   }
 
   /**
@@ -144,18 +159,35 @@ export class WordKeeper {
     for (const words of this.#owners.values()) {
       const content = contentOf(words);
       const file = fileOf(this.#folder, words.owner);
-      if (content === words.saved) continue;
+      if (content === words.saved && words.takenOver.length === 0) continue;
       try {
         mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
         if (content === "") rmSync(file, { force: true });
         else replacePrivateFile(file, content);
         words.saved = content;
+        for (const left of words.takenOver.splice(0)) rmSync(left, { force: true });
       } catch (error) {
         logFailure(error);
         failure = error;
       }
     }
     return failure;
+  }
+
+  /**
+   * Saves for the last time, as the process ends. Its files then lose its id, which another process may get
+   * before the next start.
+   */
+  close(): void {
+    this.flush();
+    for (const owner of this.#owners.keys()) {
+      const file = fileOf(this.#folder, owner);
+      try {
+        // Fails when another app has left words there.
+        linkSync(file, join(this.#folder, nameOf(owner)));
+        rmSync(file);
+      } catch {}
+    }
   }
 
   /** Saves nothing from now on, because `work` deletes the folder; if that fails, everything again. */
@@ -185,26 +217,52 @@ export class WordKeeper {
   }
 
   async #load(owner: string): Promise<OwnerWords> {
-    const file = fileOf(this.#folder, owner);
-    const saved = (await readIfPresent(file))?.toString() ?? "";
-    const readable = textsOf(saved);
-    if (!readable) await rename(file, `${file}.damaged`);
-    const texts = readable ?? {};
-    const returned = takeSent(texts);
-    const fields = Object.entries(texts).map(([field, text]) => [
-      field,
-      { text, revision: 1, writer: "" },
-    ]);
+    // An earlier app may have had the same process id.
+    const own = await readWords(fileOf(this.#folder, owner));
+    const left = await this.#findLeft(owner);
     const words: OwnerWords = {
       owner,
-      fields: new Map(fields as [string, KeptText][]),
+      fields: new Map(),
       underWay: new Set(),
-      returned,
-      saved,
+      returned: [],
+      saved: own?.content ?? "",
       isSaving: false,
+      takenOver: [],
     };
     this.#owners.set(owner, words);
+    if (own) this.#add(words, own.texts);
+    this.#takeOver(words, left);
     return words;
+  }
+
+  /** The owner's words in the files of apps that have ended. */
+  async #findLeft(owner: string): Promise<SavedWords[]> {
+    const own = fileOf(this.#folder, owner);
+    const name = nameOf(owner);
+    const left = (await leftByEndedProcesses(this.#folder)).filter(
+      (file) => basename(file).replace(/^\d+-/, "") === name && file !== own,
+    );
+    // The first is of one that has ended in order.
+    const found = await Promise.all([join(this.#folder, name), ...left].map(readWords));
+    return found.filter((words) => words !== undefined);
+  }
+
+  #takeOver(words: OwnerWords, left: readonly SavedWords[]): void {
+    for (const { file, texts } of left) {
+      if (words.takenOver.includes(file)) continue;
+      words.takenOver.push(file);
+      this.#add(words, texts);
+    }
+    if (words.takenOver.length > 0) this.#save(words);
+  }
+
+  /** Adds saved words, unless they are there already. */
+  #add(words: OwnerWords, texts: Record<string, string>): void {
+    words.returned.push(...takeSent(texts));
+    for (const [field, text] of Object.entries(texts)) {
+      const { text: present } = textIn(words, field);
+      if (!present.includes(text)) this.#set(words, field, joinedWords(text, present));
+    }
   }
 
   #set(words: OwnerWords, field: string, text: string, writer = ""): void {
@@ -233,10 +291,14 @@ export class WordKeeper {
     do {
       await delay(wait, undefined, { ref: false });
       const content = contentOf(words);
-      if (!isWanted() || content === words.saved) break;
+      const isSaved = content === words.saved && words.takenOver.length === 0;
+      if (!isWanted() || isSaved) break;
+      const takenOver = [...words.takenOver];
       try {
         await replaceFile(file, content);
         words.saved = content;
+        await removeAll(takenOver);
+        words.takenOver.splice(0, takenOver.length);
         wait = SAVE_DELAY_MS;
       } catch (error) {
         logFailure(error);
@@ -248,12 +310,26 @@ export class WordKeeper {
   }
 }
 
+/** The words in a file; undefined when it has none. A damaged one is set aside. */
+async function readWords(file: string): Promise<SavedWords | undefined> {
+  const content = (await readIfPresent(file))?.toString();
+  if (content === undefined) return undefined;
+  const texts = textsOf(content);
+  if (texts) return { file, content, texts };
+  await rename(file, `${file}.damaged`);
+  return undefined;
+}
+
 function logFailure(error: unknown): void {
   console.error("[words] what was typed can't be kept:", error);
 }
 
 function fileOf(folder: string, owner: string): string {
-  return join(folder, `${encodeURIComponent(owner)}.json`);
+  return join(folder, `${process.pid}-${nameOf(owner)}`);
+}
+
+function nameOf(owner: string): string {
+  return `${encodeURIComponent(owner)}.json`;
 }
 
 function textIn({ fields }: OwnerWords, field: string): KeptText {
