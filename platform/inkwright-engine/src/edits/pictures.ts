@@ -17,6 +17,14 @@ import type { Content } from "./leaves.ts";
 
 const POINTS_PER_PIXEL = 0.75;
 
+/** What several pictures share that are added before the document shows them. */
+export interface PictureContext {
+  /** The id by which the part refers to these very bytes, if they are stored already. */
+  readonly storedAs?: string | undefined;
+  /** See `drawingIdsFor`. */
+  readonly newDrawingId?: () => string;
+}
+
 /**
  * Stores a picture for the story part `source`, and returns the content that shows it, at most
  * `maxWidth` points wide. Its own size applies unless `width` is given, also in points. Throws when
@@ -28,19 +36,22 @@ export function addPicture(
   bytes: Uint8Array,
   maxWidth: number,
   width?: number,
-): { state: PackageState; content: Content } {
+  { storedAs, newDrawingId = drawingIdsFor(state) }: PictureContext = {},
+): { state: PackageState; content: Content; id: string } {
   const info = imageInfoOf(bytes);
   if (!info) throw new Error("it is not a PNG, JPEG, GIF, BMP or WebP picture");
-  const linked = storePicture(state, source, bytes, info.extension);
+  const linked = storedAs
+    ? { state, id: storedAs }
+    : storePicture(state, source, bytes, info.extension);
   const points = Math.min(maxWidth, width ?? info.width * POINTS_PER_PIXEL);
   const scale = (points / info.width) * EMU_PER_POINT;
   const size = {
     cx: String(Math.round(info.width * scale)),
     cy: String(Math.round(info.height * scale)),
   };
-  const drawing = drawingOf(linked.id, size, drawingIdsFor(state)(), isStrict(state));
+  const drawing = drawingOf(linked.id, size, newDrawingId(), isStrict(state));
   return {
-    state: linked.state,
+    ...linked,
     content: { element: drawing, type: "image", text: OBJECT_CHARACTER },
   };
 }
@@ -59,12 +70,14 @@ export function storePicture(
 
 /** Returns a function that gives ids which no drawing of the document has, each once. */
 export function drawingIdsFor(state: PackageState): () => string {
-  const drawings = storyPartsOf(state).flatMap(({ root }) =>
-    descendants(root, ({ name }) => name === "wp:docPr"),
-  );
-  const taken = new Set(drawings.map(({ attributes }) => attributes.id));
+  let taken: Set<string | undefined> | undefined;
   let id = 0;
   return () => {
+    taken ??= new Set(
+      storyPartsOf(state)
+        .flatMap(({ root }) => descendants(root, ({ name }) => name === "wp:docPr"))
+        .map(({ attributes }) => attributes.id),
+    );
     do id++;
     while (taken.has(String(id)));
     return String(id);

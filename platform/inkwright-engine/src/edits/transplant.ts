@@ -40,11 +40,11 @@ export function transplant(
   document: PackageState,
   target: string,
   editing: Editing,
+  newDrawingId = drawingIdsFor(document),
 ): { state: PackageState; blocks: XmlElement[] } {
   const moved = movedRanges(excerpt, document);
   let state = withoutRanges(document, excerpt.part, moved);
   const links = new Map<string, string>();
-  let newDrawingId: (() => string) | undefined;
   const isInNote = storyPartsOf(document).find(({ name }) => name === target)?.kind !== "body";
 
   function linkFor(id: string): string {
@@ -65,7 +65,7 @@ export function transplant(
     const [source, part] = [excerpt.state, state].map((each) => relatedPart(each, `${kind}s`));
     if (isInNote || !note || !source || !part) return undefined;
     const content = { state: excerpt.state, part: source, blocks: elementsOf(note) };
-    const copied = transplant(content, state, part, editing);
+    const copied = transplant(content, state, part, editing, newDrawingId);
     const id = editing.newId();
     const added = element(note.name, { ...note.attributes, "w:id": id }, copied.blocks);
     state = withPartXml(copied.state, part, withAppended(partXml(copied.state, part)!, added));
@@ -83,10 +83,7 @@ export function transplant(
     }
     // A tracked change of the copy is one of its own.
     if ("w:id" in copied && "w:author" in copied) copied["w:id"] = editing.newId();
-    if (name === "wp:docPr") {
-      newDrawingId ??= drawingIdsFor(document);
-      copied.id = newDrawingId();
-    }
+    if (name === "wp:docPr") copied.id = newDrawingId();
     return copied;
   }
 

@@ -303,6 +303,13 @@ test("a picture whose insertion was undone can still be pasted", async () => {
 const styleNamed = (id: string, name: string, look = "") =>
   `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${look}</w:style>`;
 
+/** A selection of the first paragraph. */
+function allOf({ snapshot }: Session) {
+  const [first] = allParagraphsOf(snapshot.state);
+  const { key } = first!;
+  return { anchor: { key, offset: 0 }, head: { key, offset: plainTextOf(first!).length } };
+}
+
 /** What another window reads from the clipboard. */
 function throughClipboard(clip: Clip): Clip {
   const state = readPackage(packageBytes(documentOfClip(clip)));
@@ -407,6 +414,45 @@ test("a document that a web page put on the clipboard brings text, and nothing t
   expect(await textsOf(document)).toEqual(["onetwothreefour", "five"]);
   expect(saved[links]).toContain("https://example.org/a");
   expect(Object.values(saved).join("")).not.toMatch(/DDE|object|altChunk|c:\/|javascript|header/i);
+});
+
+test("pictures that come along are stored once, and have ids of their own", async () => {
+  const body = [paragraph([picture(), picture()]), paragraph(["a", picture()])];
+  const source = await sessionOn(body);
+  const { document, session, select } = await sessionOn([paragraph(picture())]);
+  const clips = [
+    [throughClipboard(source.copy([0, 0], [1])), pasteForeignClip],
+    [clipOf({ ...session.snapshot, selection: allOf(session) })!, pasteClip],
+  ] as const;
+  for (const [clip, paste] of clips) {
+    select([0]);
+    session.run(paste(clip));
+  }
+  const markup = await markupOf(document);
+  const ids = markup.match(/(?<=<wp:docPr id=")\d+/g);
+  expect(new Set(ids).size).toBe(5);
+  const files = Object.keys(partsOf(await document.export({ format: "docx" })));
+  expect(files.filter((name) => name.includes("/media/"))).toHaveLength(2);
+});
+
+test("tables that are nested too deeply for a file come as text", async () => {
+  let nested = paragraph("core");
+  for (let depth = 0; depth < 120; depth++) nested = table([[nested + paragraph()]]);
+  const clip = clipOfDocument(readPackage(docxOf(nested)));
+  const { document, session } = await sessionOn([paragraph()]);
+  for (let time = 0; time < 7; time++) {
+    const inside = allParagraphsOf(session.snapshot.state).find(
+      (each) => plainTextOf(each) === "core",
+    );
+    if (inside)
+      session.select({
+        anchor: { key: inside.key, offset: 0 },
+        head: { key: inside.key, offset: 4 },
+      });
+    session.run(pasteForeignClip(clip));
+  }
+  const saved = await open(await document.export({ format: "docx" }));
+  expect(await textsOf(saved)).toContain("core");
 });
 
 test("a part of a paragraph from another document looks like the text that it joins", async () => {

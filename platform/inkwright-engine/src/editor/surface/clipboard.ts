@@ -22,6 +22,9 @@ const PIXELS_PER_POINT = 4 / 3;
  */
 const PICTURE_ROOM = 20_000_000;
 
+/** The room for the document, which holds the same pictures once more. */
+const DOCUMENT_ROOM = PICTURE_ROOM / 2;
+
 /**
  * The pictures of the last copy that had no room, by the name that its HTML has in their place. Only
  * this page can paste them.
@@ -55,7 +58,7 @@ export function writeSelection({ snapshot, store }: Session, data: DataTransfer)
     data.setData(CLIP_TYPE, lastClip.name);
     const { startsWhole, endsWhole } = clip;
     const document = packageBytes(documentOfClip(clip)).toBase64();
-    if (document.length < PICTURE_ROOM)
+    if (document.length < DOCUMENT_ROOM)
       data.setData(DOCUMENT_TYPE, JSON.stringify({ startsWhole, endsWhole, document }));
   }
   const { part } = mustLocate(state, selection.anchor.key);
