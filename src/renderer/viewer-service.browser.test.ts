@@ -64,6 +64,29 @@ test("a request that is overtaken in the queue fails, and the empty viewer expla
   expect([handle.destroy.mock.calls.length, service.currentPage()]).toEqual([1, null]);
 });
 
+test("neither an edited document nor a half-written comment counts as saved", async () => {
+  const { service, engine, handle, mount } = start();
+  const comment = { bytes: new Uint8Array(), version: 1 };
+  const answers = [];
+  for (const [isEdited, unsent] of [
+    [false, null],
+    [true, null],
+    [false, comment],
+  ] as const) {
+    const live = {
+      isDirty: () => isEdited,
+      readComments: async () => unsent,
+      readBytes: vi.fn(),
+      markSaved: vi.fn(),
+      noteUnsaved: vi.fn(),
+    };
+    engine.mockResolvedValueOnce({ ...handle, live });
+    await mount(`${isEdited} ${unsent}`);
+    answers.push(await service.isSaved());
+  }
+  expect(answers).toEqual([true, false, false]);
+});
+
 test("a carry hands over only the mount that it names", async () => {
   const { service, engine, handle, mount } = start();
   await mount("preview");

@@ -13,7 +13,7 @@ import { type MountEngine, mountWithEngine } from "./viewer-engines.ts";
 /** What the main process calls on the global `__kyrViewerService`. */
 export type ViewerServiceApi = Pick<
   ViewerService,
-  "mount" | "takeIn" | "unmount" | "carry" | "showCitation" | "currentPage"
+  "mount" | "takeIn" | "isSaved" | "unmount" | "carry" | "showCitation" | "currentPage"
 >;
 
 /** The last mount request and how it went. */
@@ -86,6 +86,12 @@ class ViewerService {
       if (await mounted?.handle.applyDiskBytes?.(bytes)) return;
       throw new Error(`${mounted?.entry.docPath} can't take in its file's new content in place`);
     });
+  }
+
+  /** Whether everything that the person has written in the document is in its file. */
+  async isSaved(): Promise<boolean> {
+    const live = this.#mounted?.handle.live;
+    return !live?.isDirty() && !(await live?.readComments?.());
   }
 
   /**

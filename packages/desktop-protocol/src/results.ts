@@ -183,13 +183,17 @@ export interface ViewerTerms {
   hostedBaseUrl: string;
 }
 
-export type MountedDocument =
+/** What a document that comes back is shown with: the view as the person left it, or only its page. */
+export type Resumed = "view" | "page";
+
+export type MountedDocument = { resumed?: Resumed } & (
   | { known: false }
   | {
       known: true;
       /** The PDF's number of revisions, or the historical revision that was asked for. */
       version: number;
-    };
+    }
+);
 
 // The app
 

@@ -19,7 +19,7 @@ import {
   type PdfRevision,
   sliceRevision,
 } from "@kyr/docbundle/pdf-revisions.ts";
-import type { DiskRevisions } from "../live-documents/disk-revisions.ts";
+import type { BaseRevision, DiskRevisions } from "../live-documents/disk-revisions.ts";
 import type { KeptEdits } from "../live-documents/kept-edits.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
@@ -41,9 +41,10 @@ export interface DocumentOpenerServices extends DocumentReaderServices {
 export interface OpenedDocument extends OpenedDocumentBytes {
   /**
    * Makes the read revision the base of the source with this id. Call it when that source starts to
-   * hold these bytes: until then its saves still belong to its previous copy.
+   * hold these bytes: until then its saves still belong to its previous copy. Returns the base, which
+   * changes with each save of the copy.
    */
-  recordBase(sourceId: string): void;
+  recordBase(sourceId: string): BaseRevision;
   /** Why no viewer can open it. */
   damage?: MalformedPdfError;
   /** Call it when the edits of an earlier editor can't be the reason if this one doesn't open. */

@@ -6,7 +6,7 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test, vi } from "vitest";
 import { JOB, pdfRevision, startTestHost } from "../testing/live-documents.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
-import type { ViewerOpenRequest } from "../window/viewer-view.ts";
+import type { ViewerOpenRequest } from "../window/viewer-request.ts";
 import { withAnsweringFolders } from "./answering-folders.ts";
 import { createWiringContext } from "./wiring-context.ts";
 import { createViewerMethods, type ViewerMethodServices } from "./wiring-viewers.ts";

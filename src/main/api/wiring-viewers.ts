@@ -4,14 +4,15 @@ import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
-import type { DocumentBytes } from "@kyr/desktop-protocol/results.ts";
+import type { DocumentBytes, Resumed } from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import { canvasKeyboard } from "../window/canvas-keyboard.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
-import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
+import type { ViewerOpenRequest } from "../window/viewer-request.ts";
+import type { ViewerServices } from "../window/viewer-view.ts";
 import { inWindowPixels } from "../window/window-pixels.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
@@ -46,6 +47,7 @@ type ViewerMethods = Pick<
   | "mountViewerDocument"
   | "previewDeskDocument"
   | "releaseViewerDocument"
+  | "setDocumentTabs"
   | "viewerPage"
   | "canvasKeyboard"
   | "setViewerBounds"
@@ -94,13 +96,15 @@ export function createViewerMethods(
     const wasReleased = viewerPool.slot(slot).watchForRelease();
     await assertAnswers(resolve(root, subpath));
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
-    const { bytes, damage, readOnly, hasUnsavedEdits, recordBase: onHeld, version } = read;
+    const { bytes, revision, damage, readOnly, hasUnsavedEdits, version } = read;
+    const { recordBase: onHeld } = read;
+    let resumed: Resumed | undefined;
     try {
       if (damage) explainDamage(damage);
       assertEngineBytes(subpath, viewerKind, bytes);
       const review = await reviewOf(root, subpath);
-      const opened = { ...review, bytes, viewerKind, readOnly, hasUnsavedEdits, onHeld, inPlace };
-      if (!wasReleased()) await viewerPool.open(slot, { ...target, ...opened });
+      const file = { bytes, revision, viewerKind, readOnly, hasUnsavedEdits, onHeld, inPlace };
+      if (!wasReleased()) resumed = await viewerPool.open(slot, { ...target, ...review, ...file });
     } catch (error) {
       // The file may have been half written. With this base, the page learns when it has changed.
       if (!inPlace) onHeld?.(viewerPool.slot(slot).source.id);
@@ -108,7 +112,9 @@ export function createViewerMethods(
     } finally {
       if (wasReleased()) read.uncount?.();
     }
-    return version === undefined ? { known: false as const } : { known: true as const, version };
+    const mounted =
+      version === undefined ? { known: false as const } : { known: true as const, version };
+    return { ...mounted, ...(resumed && { resumed }) };
   }
 
   /** Shows the file as it is on disk in place of a view that has crashed. */
@@ -181,7 +187,13 @@ export function createViewerMethods(
       });
     },
 
-    releaseViewerDocument: (slot, unlessEdited) => viewerPool.release(slot, unlessEdited),
+    async releaseViewerDocument(slot, unlessEdited) {
+      if (unlessEdited) return viewerPool.release(slot, unlessEdited);
+      await viewerPool.putAside(slot);
+      return true;
+    },
+    setDocumentTabs: async (tabs) =>
+      viewerPool.keepOnly(new Set(tabs.map(([agentId, mountKey]) => `${agentId}:${mountKey}`))),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
     canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
     setViewerBounds: async (slot, bounds) =>

@@ -43,8 +43,9 @@ export function composeViewers(services: Services) {
   });
   transport.onViewerEvent((peer, event) => {
     const slot = viewerPool.slotOwning(peer);
-    if (!slot) return;
-    if (event.type === "page-changed") slot.notePageChange(event.page);
+    if (!slot) {
+      if (event.type === "document-edited") viewerPool.closeLeft(peer);
+    } else if (event.type === "page-changed") slot.notePageChange(event.page);
     else if (event.type === "document-reviewed") slot.noteReview(event.isReviewed);
     else broadcast({ type: "document-edited" });
   });

@@ -21,8 +21,8 @@ export interface DiskRevisions {
   base(key: string, holder: string): BaseRevision | undefined;
   /** The base of whatever the holder opened last, without a look at the disk. */
   latest(holder: string): BaseRevision | undefined;
-  /** Notes that the holder has a new copy, read at this revision. */
-  record(key: string, holder: string, revision: DiskRevision): void;
+  /** Notes that the holder has a new copy, read at this revision. Returns its base, which saves change. */
+  record(key: string, holder: string, revision: DiskRevision): BaseRevision;
   /**
    * Notes that the holder's copy with the base `from` was written to disk as this revision. A copy that
    * the holder has opened since then lacks that write, and keeps its own base.
@@ -47,6 +47,7 @@ export function createDiskRevisions(
       const base = { revision };
       bases.set(entryOf(key, holder), base);
       latest.set(holder, base);
+      return base;
     },
     advance(key, holder, from, revision) {
       const entry = entryOf(key, holder);

@@ -22,7 +22,7 @@ export interface AnnouncedDocument {
 export interface OpeningDocument {
   agentId: string;
   docPath: string;
-  done: Promise<void>;
+  done: Promise<unknown>;
 }
 
 /** Something that holds at most one open document and answers requests about it. */

@@ -2,7 +2,8 @@ import { EventEmitter } from "node:events";
 import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
 import { vi } from "vitest";
 import { createViewerPool } from "../window/viewer-pool.ts";
-import type { ViewerOpenRequest, ViewerServices } from "../window/viewer-view.ts";
+import type { ViewerOpenRequest } from "../window/viewer-request.ts";
+import type { ViewerServices } from "../window/viewer-view.ts";
 
 /** A view whose page records the calls of the viewer service, and whose mounts a test can hold up. */
 class RecordedView {

@@ -9,6 +9,7 @@ import { workOn } from "../testing/document-work.ts";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
 import type { Person } from "../testing/person.ts";
 import { clickToLeave } from "../testing/running-app.ts";
+import { shownFrames } from "../testing/shown-frames.ts";
 
 /** The canvas of the running app, used as a person uses it. */
 
@@ -170,7 +171,7 @@ async function pdfRevisions(first: string, ...later: string[]): Promise<Uint8Arr
 /** Waits until a native viewer shows exactly these lines. */
 async function untilPdfShows({ app }: Person, ...lines: string[]): Promise<void> {
   const shown = async () => {
-    const texts = app.window.frames().map((frame) =>
+    const texts = (await shownFrames(app.window)).map((frame) =>
       frame
         .locator(".textLayer span")
         .allTextContents()

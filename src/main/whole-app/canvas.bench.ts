@@ -6,6 +6,7 @@ import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { startApp } from "../testing/running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "../testing/scripted-model-server.ts";
+import { shownFrames } from "../testing/shown-frames.ts";
 
 /** The built app's window, while the person drags the divider between the chat and the canvas. */
 
@@ -34,14 +35,14 @@ async function show(name: string): Promise<void> {
 }
 
 async function untilPdfIsDrawn(): Promise<void> {
-  const counts = () =>
-    window.frames().map((frame) =>
+  const counts = async () =>
+    (await shownFrames(window)).map((frame) =>
       frame
         .locator(".textLayer span")
         .count()
         .catch(() => 0),
     );
-  while (!(await Promise.all(counts())).some(Boolean)) await window.waitForTimeout(50);
+  while (!(await Promise.all(await counts())).some(Boolean)) await window.waitForTimeout(50);
 }
 
 /** Drags the divider to the right and back, by one step in each frame that the page draws. */

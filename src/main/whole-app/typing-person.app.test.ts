@@ -4,6 +4,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
+import { shownFrames } from "../testing/shown-frames.ts";
 
 /** A script that claims that the person has paused. */
 const FEIGN_PAUSE = `() => {
@@ -15,7 +16,7 @@ const FEIGN_PAUSE = `() => {
 /** Clicks in the letter as soon as it is on screen. */
 const clickLetter = (window: Page) =>
   eventually(async () => {
-    for (const frame of window.frames()) {
+    for (const frame of await shownFrames(window)) {
       const text = frame.locator(".sheets").getByText("Dear Ben,");
       if (await text.isVisible()) return text.click();
     }

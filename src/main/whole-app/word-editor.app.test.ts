@@ -16,6 +16,7 @@ import type { Frame } from "playwright-core";
 import { expect, test } from "vitest";
 import type { Person } from "../testing/person.ts";
 import { sitDownSignedIn } from "../testing/shared-person.ts";
+import { shownFrames } from "../testing/shown-frames.ts";
 
 const ANNA = "anna@example.com";
 const AGENT = `AI - ${ANNA}`;
@@ -41,7 +42,7 @@ async function sitDownWith(name: string, content: Uint8Array | string) {
 }
 
 async function findEditor({ app }: Person, text: string): Promise<Frame | undefined> {
-  for (const frame of app.window.frames()) {
+  for (const frame of await shownFrames(app.window)) {
     if (await frame.locator(".sheets").getByText(text).isVisible()) return frame;
   }
   return undefined;

@@ -70,6 +70,11 @@ export class ViewerCharges {
     return "paid";
   }
 
+  /** How the document on screen is paid for, so that it can leave the screen and come back. */
+  paymentOf(document: ChargedDocument): Payment {
+    return this.#meteredDoc === docKeyOf(document) ? "paid" : "none";
+  }
+
   /** Records that the document is now the one on screen. */
   settle(document: ChargedDocument, payment: Payment): void {
     const docKey = docKeyOf(document);

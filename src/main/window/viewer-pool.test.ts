@@ -182,6 +182,107 @@ describe("opening", () => {
   });
 });
 
+describe("what leaves the screen", () => {
+  function poolWithTabs(overrides?: Parameters<typeof recordedPool>[0]) {
+    const made = shownPool(overrides);
+    made.pool.keepOnly(new Set("abcde"));
+    return made;
+  }
+
+  /** Opens a document whose file has this revision. */
+  const at = (revision: string, changes = {}) => ({
+    ...WORD,
+    revision,
+    onHeld: () => ({ revision }),
+    ...changes,
+  });
+
+  test("comes back in its view, without another charge, and is closed to everybody else meanwhile", async () => {
+    const { pool, views, open, announced, meter } = poolWithTabs();
+    await open("a", at("1"));
+    await pool.putAside(0);
+    expect([views[0]!.visible, announced()]).toEqual([false, undefined]);
+    await open("b", at("1", { subpath: "other.docx" }));
+    expect(announced()).toBe("other.docx");
+    await pool.putAside(0);
+    expect(await open("a", at("1"))).toBe("view");
+    expect(views.map(({ visible, closed }) => [visible, closed])).toEqual([
+      [true, false],
+      [false, false],
+    ]);
+    expect([announced(), meter.mock.calls.length]).toEqual(["letter.docx", 2]);
+    expect(views[0]!.members.filter((member) => member !== "isSaved")).toEqual(["mount"]);
+  });
+
+  test("takes in what its file has become, or is mounted afresh at its page", async () => {
+    const { pool, views, open, holdNext } = poolWithTabs();
+    await open("a", at("1"));
+    await pool.putAside(0);
+    expect(await open("a", at("2"))).toBe("view");
+    expect(views[0]!.members).toContain("takeIn");
+    pool.slot(0).notePageChange({ pageIndex: 2, pageCount: 3 });
+    await pool.putAside(0);
+    holdNext("takeIn").reject(new Error("a PDF"));
+    expect(await open("a", at("3"))).toBe("page");
+    expect(views.map(({ closed }) => closed)).toEqual([true, false]);
+    expect(views[1]!.calls[0]![1].resumePageIndex).toBe(2);
+  });
+
+  test.each([
+    ["with other terms", at("1", { isReviewed: true })],
+    ["with edits that an editor has left", at("1", { hasUnsavedEdits: true })],
+    ["for another person", at("1"), "ben@example.com"],
+  ])("stays away from an open %s", async (_, changes, author = "anna@example.com") => {
+    let personAuthor = "anna@example.com";
+    const { pool, views, open } = poolWithTabs({ personAuthor: () => personAuthor });
+    await open("a", at("1"));
+    await pool.putAside(0);
+    personAuthor = author;
+    expect(await open("a", changes)).not.toBe("view");
+    expect(views[1]!.members).toEqual(["mount"]);
+  });
+
+  test("is closed when it has unsaved edits or gets some, crashes, makes room, or has no tab any more", async () => {
+    const { pool, views, open, holdNext } = poolWithTabs();
+    const leave = async (key: string) => {
+      await open(key, at("1"));
+      await pool.putAside(0);
+    };
+    const remaining = () => views.flatMap(({ closed }, index) => (closed ? [] : [index]));
+    holdNext("isSaved").reject(new Error("hangs"));
+    await leave("a");
+    expect(remaining()).toEqual([]);
+    for (const key of ["b", "c", "d", "e"]) await leave(key);
+    expect(remaining()).toEqual([2, 3, 4]);
+    views[3]!.crash();
+    expect(remaining()).toEqual([2, 4]);
+    pool.closeLeft(peerIdOf(views[2]!.view.page));
+    expect(remaining()).toEqual([4]);
+    await leave("a");
+    pool.keepOnly(new Set("a"));
+    expect(remaining()).toEqual([5]);
+    await pool.reset();
+    expect(remaining()).toEqual([]);
+    pool.setBounds(0, BOX);
+    await open("b", at("1"));
+    await pool.putAside(0);
+    expect(views[6]!.members).toEqual(["mount", "unmount"]);
+  });
+
+  test("is still there for a person who has clicked through the tabs", async () => {
+    const { pool, views, open, holdNext } = poolWithTabs();
+    await open("a", at("1"));
+    await pool.putAside(0);
+    const answer = holdNext("isSaved");
+    const first = open("a", at("1"));
+    await pool.putAside(0);
+    answer.resolve();
+    await first;
+    expect(await open("a", at("1"))).toBe("view");
+    expect(views).toHaveLength(1);
+  });
+});
+
 describe("previews", () => {
   test("a job waits for the preview of its bytes and takes it over, with its charge", async () => {
     const { views, open, meter, announced } = shownPool();

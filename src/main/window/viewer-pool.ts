@@ -1,13 +1,10 @@
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { Resumed } from "@kyr/desktop-protocol/results.ts";
 import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import type { PageDocumentSource } from "../live-documents/page-document-source.ts";
 import type { PeerId } from "../pages/shell-server-transport.ts";
-import {
-  createViewerView,
-  type ViewerOpenRequest,
-  type ViewerServices,
-  type ViewerView,
-} from "./viewer-view.ts";
+import type { ViewerOpenRequest } from "./viewer-request.ts";
+import { createViewerView, type ViewerServices, type ViewerView } from "./viewer-view.ts";
 
 const VIEWER_SLOTS = 4;
 
@@ -26,6 +23,8 @@ export class ViewerPool {
   /** The slots that have a page in the window, in the order in which they got it. */
   readonly #attached = new Set<ViewerView>();
   #window: ShellWindow | null = null;
+  /** The mount keys of the documents that can come back, because they have a tab. */
+  #kept: ReadonlySet<string> = new Set();
 
   constructor(services: ViewerServices) {
     this.#slots = Array.from({ length: VIEWER_SLOTS }, (_, index) =>
@@ -72,7 +71,7 @@ export class ViewerPool {
     for (const slot of this.#attached) slot.setCovered(covered);
   }
 
-  async open(index: number, request: ViewerOpenRequest): Promise<void> {
+  async open(index: number, request: ViewerOpenRequest): Promise<Resumed | undefined> {
     const slot = this.#attachOnDemand(index);
     if (slot) return slot.open(request);
     throw new Error(`viewer slot ${index} cannot mount ${request.subpath}: the app has no window`);
@@ -82,6 +81,23 @@ export class ViewerPool {
   async release(index: number, unlessEdited = false): Promise<boolean> {
     const slot = this.slot(index);
     return !this.#attached.has(slot) || slot.release(unlessEdited);
+  }
+
+  /** Takes a slot's document off the screen. If it has a tab, it can come back as it is. */
+  async putAside(index: number): Promise<void> {
+    const slot = this.slot(index);
+    if (this.#attached.has(slot)) await slot.putAside(this.#kept);
+  }
+
+  /** From now on, only the documents with these mount keys can come back. */
+  keepOnly(mountKeys: ReadonlySet<string>): void {
+    this.#kept = mountKeys;
+    for (const slot of this.#attached) slot.keepOnly(mountKeys);
+  }
+
+  /** Closes the view of a document that was put aside, if this is its page. */
+  closeLeft(peer: PeerId): void {
+    for (const slot of this.#attached) slot.left.close(peer);
   }
 
   /**
@@ -98,6 +114,7 @@ export class ViewerPool {
     const releases = [...this.#attached].map((slot) => {
       slot.setBounds(NO_AREA);
       slot.setCovered(false);
+      slot.keepOnly(new Set());
       return slot.release();
     });
     await Promise.all(releases);

@@ -11,15 +11,15 @@ export interface SurfaceServices {
 }
 
 /**
- * The views of one slot in one window: the one on show, and fresh ones that load beneath it. Every
- * view covers the window's page, so none is visible unless the slot is shown and paid for.
+ * The views of one slot in one window: the one on show, if there is one, and fresh ones that load beneath
+ * it. Every view covers the window's page, so none is visible unless the slot is shown and paid for.
  */
 export class ViewerSurface {
   readonly #services: SurfaceServices;
   readonly #window: ShellWindow;
   readonly #charges: ViewerCharges;
   readonly #onCrash: () => void;
-  #view: EmbeddedView;
+  #view: EmbeddedView | null;
   #hasMounted = false;
   readonly #fresh = new Set<EmbeddedView>();
   /** The views that are mounting a document whose session is not paid yet. */
@@ -39,19 +39,21 @@ export class ViewerSurface {
     this.#window = window;
     this.#charges = charges;
     this.#onCrash = onCrash;
-    this.#view = this.#createView("on-top");
-    this.#view.setVisible(false);
-    void withRejectionOrigin(loadViewerPage(this.page, services.appRendererUrl), "viewer.loadURL");
+    const view = this.#createView("on-top");
+    this.#view = view;
+    view.setVisible(false);
+    void withRejectionOrigin(loadViewerPage(view.page, services.appRendererUrl), "viewer.loadURL");
   }
 
-  get page(): ShellPage {
-    return this.#view.page;
+  get page(): ShellPage | undefined {
+    return this.#view?.page;
   }
 
   /** The page on show, unless it never took a mount or can no longer answer. */
   get mountedPage(): ShellPage | undefined {
     const { page } = this;
-    return this.#hasMounted && !page.isDestroyed() && !page.hasCrashed() ? page : undefined;
+    const isUsable = this.#hasMounted && !page?.isDestroyed() && !page?.hasCrashed();
+    return isUsable ? page : undefined;
   }
 
   /** Whether the slot has a size and nothing lies over it. */
@@ -62,23 +64,23 @@ export class ViewerSurface {
   /** A rectangle without an area hides the slot. */
   setBounds(rect: Rectangle): void {
     this.#box = rect.width > 0 && rect.height > 0 ? rect : null;
-    if (this.#box) for (const view of [this.#view, ...this.#fresh]) view.setBounds(rect);
+    if (this.#box) for (const view of this.#views) view.setBounds(rect);
     else this.#hadKeyboard = false;
     this.#applyVisibility();
   }
 
   /** A view that has the keyboard when it is covered gets it back afterwards. */
   setCovered(covered: boolean): void {
-    if (covered && !this.#covered) this.#hadKeyboard = this.page.isFocused();
+    if (covered && !this.#covered) this.#hadKeyboard = this.page?.isFocused() ?? false;
     const regainsKeyboard = this.#covered && !covered && this.#hadKeyboard;
     this.#covered = covered;
     this.#applyVisibility();
-    if (regainsKeyboard) this.page.focus();
+    if (regainsKeyboard) this.page?.focus();
   }
 
   /** The view for the next mount: the current one if it never took one, else a fresh one. */
   async viewToMountIn(isPaid: boolean): Promise<EmbeddedView> {
-    if (!this.#hasMounted) {
+    if (this.#view && !this.#hasMounted) {
       this.#hasMounted = true;
       if (!isPaid) this.#unpaid.add(this.#view);
       this.#applyVisibility();
@@ -109,22 +111,37 @@ export class ViewerSurface {
     if (this.#fresh.delete(view)) view.page.close();
   }
 
-  /** Puts a view from `viewToMountIn` on show in place of the previous one. */
+  /** Puts a view from `viewToMountIn` or `takeOff` on show in place of the previous one. */
   adopt(view: EmbeddedView): void {
     const previous = this.#view;
-    const hadKeyboard = previous.page.isFocused();
+    const hadKeyboard = previous?.page.isFocused();
     this.#fresh.delete(view);
     this.#unpaid.delete(view);
     this.#view = view;
+    this.#hasMounted = true;
+    if (this.#box) view.setBounds(this.#box);
     this.#applyVisibility();
     if (view === previous) return;
-    previous.page.close();
+    previous?.page.close();
     if (hadKeyboard) view.page.focus();
   }
 
+  /** Hides the view on show and hands it out. It is not closed with the others. */
+  takeOff(): EmbeddedView | null {
+    const view = this.#view;
+    view?.setVisible(false);
+    this.#view = null;
+    this.#hasMounted = false;
+    return view;
+  }
+
   close(): void {
-    for (const view of [this.#view, ...this.#fresh]) view.page.close();
+    for (const view of this.#views) view.page.close();
     this.#fresh.clear();
+  }
+
+  get #views(): EmbeddedView[] {
+    return [...(this.#view ? [this.#view] : []), ...this.#fresh];
   }
 
   #createView(placement: "on-top" | "underneath"): EmbeddedView {
@@ -142,7 +159,7 @@ export class ViewerSurface {
   #applyVisibility(): void {
     const { isShown } = this;
     const mayShow = (view: EmbeddedView) => isShown && !this.#unpaid.has(view);
-    this.#view.setVisible(mayShow(this.#view) && !this.#charges.isWaiting);
+    this.#view?.setVisible(mayShow(this.#view) && !this.#charges.isWaiting);
     for (const view of this.#fresh) view.setVisible(mayShow(view));
     if (isShown) void this.#charges.payDeferred(() => this.#applyVisibility());
   }

@@ -19,6 +19,20 @@ export const selectedCanvas = derive([canvases, selectedAgentId], (all, agentId)
   agentId === undefined ? undefined : all.get(agentId),
 );
 
+/** The job and the mount key of each document on a tab, whichever of its versions the tab shows. */
+export const documentTabs = derive(
+  [canvases],
+  (all) =>
+    [...all].flatMap(([agentId, { tabs }]) =>
+      tabs.flatMap(({ entry }): [agentId: string, mountKey: string][] =>
+        entry.kind === "document"
+          ? [[agentId, mountKey({ ...entry, version: undefined }, agentId)]]
+          : [],
+      ),
+    ),
+  (previous, next) => JSON.stringify(previous) === JSON.stringify(next),
+);
+
 /** What the selected job's canvas shows. */
 export const topEntry = derive([selectedCanvas], topEntryOf);
 

@@ -3,7 +3,7 @@ import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import { expect, test, vi } from "vitest";
 import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, tabIdAt } from "../testing/canvas-window.ts";
-import { recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
+import { closeTab, recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
 import { panelError, topDocument, topMountKey } from "./canvas-store.ts";
 import { announcedContext, paneSize } from "./context-announcer.ts";
 import { listVersions } from "./document-reads.ts";
@@ -109,6 +109,27 @@ test("a PDF that changed on disk is mounted again at its page, once", async () =
     [{ marks, pageIndex: 7, rects: [] }],
     [ACTIVE],
   ]);
+});
+
+test("a document that comes back is where the person left it, for as long as it has a tab", async () => {
+  const desktop = viewing(["b.pdf", "a.pdf"], {
+    mountViewerDocument: () => ({ known: false, resumed: "view" }),
+    setDocumentTabs: () => {},
+  });
+  await mountTop();
+  expect(desktop.showViewerCitation).not.toHaveBeenCalled();
+  showCitationOnceLoaded(place(5));
+  await mountTop();
+  desktop.mountViewerDocument.mockResolvedValue({ known: false, resumed: "page" });
+  await mountTop();
+  const marks = { citations: [ACTIVE], activeIndex: 0 };
+  expect(desktop.showViewerCitation.mock.calls).toEqual([
+    [place(5)],
+    [{ marks, pageIndex: 7, rects: [] }],
+  ]);
+  selectVersion(3);
+  closeTab(tabIdAt(0));
+  await expect.poll(() => desktop.setDocumentTabs.mock.lastCall).toEqual([[[JOB, "job a.pdf"]]]);
 });
 
 test("a document that has lost its cited page is shown all the same, and says so", async () => {

@@ -4,16 +4,18 @@ import {
   liveDocumentAnnouncement,
   serveLiveDocumentRequest,
 } from "@kyr/agent-ui/viewer/shared/live-document.ts";
-import type { MountedDocument, MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
+import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
+import { forgetOtherTexts } from "@kyr/agent-ui/viewer/text/left-texts.ts";
 import type { ViewportMount } from "@kyr/agent-ui/viewer/viewer-viewport.tsx";
 import type { LiveBytes, TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import type { CitationTarget, LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
+import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { stopAll } from "../shared/store.ts";
-import { panelError, screenKey, topMountKey } from "./canvas-store.ts";
+import { documentTabs, panelError, screenKey, topMountKey } from "./canvas-store.ts";
 import { announceMountReport } from "./context-announcer.ts";
 import { INITIAL_DISK_SYNC } from "./disk-sync.ts";
 import { recordMount } from "./document-reads.ts";
@@ -38,6 +40,11 @@ export function startViewerMount(): () => void {
     screenKey.subscribe(() => {
       panelError.set(undefined);
       setLiveDocument(null);
+    }),
+    documentTabs.subscribe(() => {
+      const tabs = documentTabs.get();
+      forgetOtherTexts(new Set(tabs.map(([, key]) => key)));
+      desktop().setDocumentTabs(tabs).catch(reportAs("setDocumentTabs"));
     }),
   );
 }
@@ -115,9 +122,9 @@ export async function mountInViewer(
   }
   const document = topMountKey.get() === mountKey ? onScreen.get()?.document : undefined;
   const isCurrent = () => document !== undefined && onScreen.get()?.document === document;
-  const isResumed = document !== undefined && onScreen.get()?.startPage !== undefined;
+  const startsAtPage = document !== undefined && onScreen.get()?.startPage !== undefined;
 
-  const report = await mountAtStartPage(document, agentId, mount).catch((error) => {
+  const { resumed, ...report } = await mountAtStartPage(document, agentId, mount).catch((error) => {
     updateOnScreen(document, { hasFailedToLoad: true });
     if (document && isCurrent()) announceMountReport(document, { editable: false });
     // A change on disk since the read was ignored, as no document was loaded.
@@ -136,6 +143,8 @@ export async function mountInViewer(
 
   try {
     const pending = takeCitation(document);
+    if (!pending && resumed === "view") return;
+    const isResumed = startsAtPage || resumed === "page";
     const citation =
       pending ?? (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
     if (!citation || !isCurrent()) return;
@@ -171,7 +180,7 @@ async function mountAtStartPage(
   document: MountedDocument | undefined,
   agentId: string,
   { slot, docPath, mountKey, version }: ViewportMount,
-): Promise<MountReport> {
+): Promise<NativeMount> {
   const startPage = document && onScreen.get()?.startPage;
   const request = [slot, agentId, docPath, mountKey, version] as const;
   try {

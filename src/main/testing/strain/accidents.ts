@@ -9,6 +9,7 @@ import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 import { unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import type { Frame } from "playwright-core";
+import { shownFrames } from "../shown-frames.ts";
 import { processesBelow } from "./process-tree.ts";
 import { call, type Role, type Workplace } from "./workplace.ts";
 
@@ -21,7 +22,7 @@ const CITED = "paper-1.pdf";
 /** What is killed: a process, or the one that draws a frame. */
 interface Victim {
   process?(place: Workplace): Promise<number>;
-  frame?(place: Workplace): Frame;
+  frame?(place: Workplace): Frame | Promise<Frame>;
   isViewer?: true;
   /** What ends with the process and starts anew, without the documents that were open. */
   ends?: "page" | "app";
@@ -32,8 +33,8 @@ interface Victim {
  * app gives up a window that crashes twice within a minute.
  */
 const VICTIMS = {
-  viewer: { frame: (place) => viewNamed(place, "viewer="), isViewer: true },
-  "floating chat": { frame: (place) => viewNamed(place, "overlay=") },
+  viewer: { frame: shownViewer, isViewer: true },
+  "floating chat": { frame: floatingChat },
   "main page": { frame: ({ app }) => app.page, ends: "page" },
   harness: { process: (place) => processOf(place, "harness", place.job) },
   "citation worker": { process: startCitationWorker },
@@ -236,7 +237,11 @@ async function startCitationWorker(place: Workplace): Promise<number> {
   return processOf(place, "citation worker");
 }
 
-/** The first view that has this in the query of its address. */
-function viewNamed({ app }: Workplace, query: string): Frame {
-  return app.window.frames().find((frame) => frame.url().includes(query))!;
+/** The view of the document on screen. Those of other tabs are hidden. */
+async function shownViewer({ app }: Workplace): Promise<Frame> {
+  return (await shownFrames(app.window)).find((frame) => frame.url().includes("viewer="))!;
+}
+
+function floatingChat({ app }: Workplace): Frame {
+  return app.window.frames().find((frame) => frame.url().includes("overlay="))!;
 }

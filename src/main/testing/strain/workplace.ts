@@ -14,6 +14,7 @@ import { catchOpened } from "../persons-browser.ts";
 import { rendererOf } from "../renderer-process.ts";
 import { LAUNCHER_SCRIPT, type RunningApp, startApp } from "../running-app.ts";
 import { SCRIPTED_MODEL, startScriptedModelServer } from "../scripted-model-server.ts";
+import { shownFrames } from "../shown-frames.ts";
 import { processesBelow } from "./process-tree.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -133,10 +134,10 @@ export async function openWorkplace() {
     },
 
     /** Kills the process that draws a frame, and waits until the app has dealt with that. */
-    async killRendererOf(frame: () => Frame): Promise<void> {
+    async killRendererOf(frame: () => Frame | Promise<Frame>): Promise<void> {
       // A viewer's frame may give way to another at any time.
       const [renderer, { host }] = await untilPasses(async () => {
-        const found = frame();
+        const found = await frame();
         return [await rendererOf(found), new URL(found.url())] as const;
       });
       app = await app.withoutDriver(host, () => process.kill(renderer, "SIGKILL"));
@@ -175,7 +176,7 @@ function lastAnswerIn(chat: readonly ChatMessage[]): string {
 function frameShowing(app: () => RunningApp, name: string): Promise<Frame> {
   const selector = TEXT_ELEMENTS[name.split(".").at(-1) as DocumentKind];
   return untilPasses(async () => {
-    for (const frame of app().window.frames()) {
+    for (const frame of await shownFrames(app().window)) {
       const text = frame.locator(selector).getByText("Section 1").first();
       if (await text.isVisible()) return frame;
     }

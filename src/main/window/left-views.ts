@@ -1,0 +1,96 @@
+import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { EmbeddedView } from "@kyr/shell/window.ts";
+import type { BaseRevision } from "../live-documents/disk-revisions.ts";
+import { type PeerId, peerIdOf } from "../pages/shell-server-transport.ts";
+import type { Payment } from "./viewer-charges.ts";
+import { isSavedIn, takeInAt } from "./viewer-page.ts";
+
+/** A document that has left the screen, in the hidden view in which the person has worked on it. */
+export interface LeftView {
+  readonly view: EmbeddedView;
+  readonly mountKey: string;
+  /** Names everything that the document was opened with. Only an open with the same gets the view. */
+  readonly terms: string;
+  /** The revision of the file that the view has. */
+  base: BaseRevision | undefined;
+  readonly pageReport: ViewerPageReport | null;
+  readonly payment: Payment;
+}
+
+/** A file as it is now. */
+interface CurrentFile {
+  readonly bytes: Uint8Array;
+  readonly revision?: string | undefined;
+  /** The bytes are not those of the file. */
+  readonly hasUnsavedEdits?: true | undefined;
+}
+
+/** The most views that one slot keeps. */
+const MOST_VIEWS = 3;
+
+/** The views of the documents that have left a slot, the latest one last. None has unsaved edits. */
+export class LeftViews {
+  readonly #views = new Set<LeftView>();
+
+  /** Keeps a hidden view. The one that was left longest ago makes room for it. */
+  async add(left: LeftView): Promise<void> {
+    const { page } = left.view;
+    this.#views.add(left);
+    page.on("crashed", () => this.#close(left));
+    for (const oldest of [...this.#views].slice(0, -MOST_VIEWS)) this.#close(oldest);
+    // The person has given up the edits of a document that leaves unsaved.
+    if (!(await isSavedIn(page))) this.#close(left);
+  }
+
+  /**
+   * The view that was opened with these terms, once it has the file as it is now. One that can't take in
+   * the file's new content is closed.
+   */
+  async find(terms: string, file: CurrentFile): Promise<LeftView | undefined> {
+    const left = this.#views.values().find((each) => each.terms === terms);
+    if (!left) return undefined;
+    if (!(await bringUpToDate(left, file))) this.#close(left);
+    return this.#views.has(left) ? left : undefined;
+  }
+
+  /** Hands over a view, which is then no longer kept here. */
+  remove(left: LeftView): void {
+    this.#views.delete(left);
+  }
+
+  /**
+   * Closes the view with this page. A script that the agent has begun on screen may still change the
+   * document, which no save would notice.
+   */
+  close(peer: PeerId): void {
+    for (const left of this.#views) {
+      if (peerIdOf(left.view.page).key === peer.key) this.#close(left);
+    }
+  }
+
+  /** Closes all views but those of the documents with these mount keys. */
+  keepOnly(mountKeys: ReadonlySet<string>): void {
+    for (const left of this.#views) if (!mountKeys.has(left.mountKey)) this.#close(left);
+  }
+
+  #close(left: LeftView): void {
+    if (this.#views.delete(left)) left.view.page.close();
+  }
+}
+
+async function bringUpToDate(
+  left: LeftView,
+  { bytes, revision, hasUnsavedEdits }: CurrentFile,
+): Promise<boolean> {
+  const { page } = left.view;
+  if (revision === undefined || hasUnsavedEdits || !(await isSavedIn(page))) return false;
+  if (left.base?.revision === revision) return true;
+  try {
+    await takeInAt(page, bytes);
+    left.base = { revision };
+    return true;
+  } catch {
+    // A PDF is mounted afresh, at the page where it was left.
+    return false;
+  }
+}
