@@ -364,10 +364,19 @@ export class DocBundle {
 
   private storeRendition(
     { id, to, source, provider }: RenderJob,
-    { bytes, converter, settings }: Conversion,
+    { bytes: converted, converter, settings }: Conversion,
   ): Promise<RenditionState> {
     return withBundleLock(this.dir, async () => {
       const { fresh } = await this.gateForWrite();
+      const earlier = memberOf(fresh.renditions, id);
+      const isOfSameBytes = earlier?.derivedFrom?.sourceHash === source.hash;
+      const replaced =
+        provider.carryOver && isOfSameBytes
+          ? await readIfPresent(join(this.dir, earlier.path))
+          : undefined;
+      // A damaged one has nothing to give.
+      const isWhole = replaced && sha256Hex(replaced) === earlier?.hash;
+      const bytes = isWhole ? provider.carryOver!(replaced, converted) : converted;
       const state: RenditionState = {
         id,
         format: to,

@@ -72,6 +72,11 @@ export interface RenditionProvider {
     to: RenditionFormat,
     settings: RenditionSettings,
   ): Promise<Conversion>;
+  /**
+   * Called when a conversion takes the place of an earlier one of the same bytes. Returns what to store: the new
+   * one, with whatever others may still refer to in the earlier one.
+   */
+  carryOver?(earlier: Uint8Array, next: Uint8Array): Uint8Array;
 }
 
 /** The first provider that converts between the two formats. */

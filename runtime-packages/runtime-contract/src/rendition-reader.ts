@@ -188,6 +188,7 @@ function wrapProviders({
     id: provider.id,
     version: provider.version,
     supports: (from, to) => provider.supports(from, to),
+    ...(provider.carryOver && { carryOver: provider.carryOver }),
     async convert(bytes, from, to, settings) {
       if (allowedProviderIds && !allowedProviderIds.includes(provider.id)) {
         throw new ProviderRouteError(`provider '${provider.id}' is not allowed for this read`);

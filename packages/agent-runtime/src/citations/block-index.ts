@@ -79,7 +79,11 @@ function* withIds(elements: readonly unknown[], pageAround?: unknown): Generator
   }
 }
 
-const IndexFileSchema = z.object({ elements: z.array(z.unknown()) });
+const IndexFileSchema = z.object({
+  elements: z.array(z.unknown()),
+  /** Blocks as an earlier version of the app has read them, which answers of that time cite. */
+  earlier: z.array(z.unknown()).default([]),
+});
 
 /** More than a conversation cites at a time. That of a long document takes several megabytes. */
 const KEPT_INDEXES = 32;
@@ -101,6 +105,6 @@ async function readIndex(file: string, hash: string): Promise<BlockIndex> {
   const bytes = await readFile(file);
   // The file was replaced after its hash was read: use it for this look-up, but don't cache it.
   if (sha256Hex(bytes) !== hash) indexes.delete(hash);
-  const { elements } = IndexFileSchema.parse(JSON.parse(bytes.toString("utf8")));
-  return new BlockIndex(elements);
+  const { elements, earlier } = IndexFileSchema.parse(JSON.parse(bytes.toString("utf8")));
+  return new BlockIndex([...elements, ...earlier]);
 }

@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "nod
 import { join } from "node:path";
 import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
 import { MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
+import { type RenditionState, sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { DocumentLibrary } from "@kyr/harness-program/documents/library.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -124,6 +125,43 @@ test("finds what the agent program cites, also when its page has moved", async (
   const currentPageTexts = async () => [`1\n${sentence}`];
   expect(await lookupBlocks({ ...request, currentPageTexts })).toStrictEqual([
     { ok: true, value: { ...value, pageIndex: 0 } },
+  ]);
+});
+
+test("a citation from before a change of the reader still finds its place", async () => {
+  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+  const path = join(workdir, "lease.pdf");
+  writeFileSync(
+    path,
+    await samplePdf([[...paragraph(100, "Lease"), ...paragraph(160, "The end.")]]),
+  );
+  const read = () => new DocumentLibrary({ workdir, docbundlesRoot }).read({ path });
+  const place = resolveBundlePath(docbundlesRoot, workdir, "lease.pdf");
+  if (!place.ok) throw new Error(place.refusal);
+  const { bundleDir } = place.value;
+  const first = await read();
+
+  // What an earlier version would have left, which read the last words as "Thc end."
+  const manifestFile = join(bundleDir, MANIFEST_FILENAME);
+  const manifest = JSON.parse(readFileSync(manifestFile, "utf8"));
+  const stored = Object.values<RenditionState>(manifest.renditions).find(
+    ({ format }) => format === "irlite",
+  )!;
+  const file = join(bundleDir, stored.path);
+  const index = JSON.parse(readFileSync(file, "utf8"));
+  Object.assign(index.elements.at(-1), { id: "0123456789abcdef", text: "Thc end." });
+  const earlier = JSON.stringify(index);
+  writeFileSync(file, earlier);
+  Object.assign(stored, { hash: sha256Hex(earlier), size: earlier.length });
+  Object.assign(stored.derivedFrom!, { providerVersion: "9" });
+  writeFileSync(manifestFile, JSON.stringify(manifest));
+
+  expect((await read()).passages.map(({ text }) => text)).toEqual(["Lease", "The end."]);
+  const { block = "" } = parseWorkspaceCitation(first.passages[1]!.target("lease.pdf"));
+  const blocks = asBlocks(["01234567", block]);
+  expect(await lookupBlocks({ ...place.value, blocks })).toMatchObject([
+    { ok: true, value: { pageIndex: 0, text: "Thc end.", bounds: { x: expect.closeTo(72, 0) } } },
+    { ok: true, value: { pageIndex: 0, text: "The end." } },
   ]);
 });
 

@@ -12,6 +12,7 @@ import type { BlockIndex } from "./block-index.ts";
 import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
 import { documentThreads, indexPdf } from "./document-threads.ts";
+import { withEarlierBlocks } from "./earlier-blocks.ts";
 import { FolderReading } from "./folder-reading.ts";
 import type { FoundFile, WalkedFile } from "./job-files.ts";
 import { indexWords, type WordIndex } from "./passage-search.ts";
@@ -240,7 +241,7 @@ export class DocumentLibrary {
         return { bytes: await indexPdf(this.#readers, await readFile(path)) };
       });
     if (!rendition) throw new Error("it is no PDF file, whatever its name says");
-    const { elements, ...pages }: BlockIndex = JSON.parse(
+    const { elements, pageCount, pagesWithoutText, outline }: BlockIndex = JSON.parse(
       Buffer.from(rendition.bytes).toString("utf8"),
     );
     const ids = shortIds(elements.map((element) => element.id));
@@ -250,7 +251,7 @@ export class DocumentLibrary {
       pageIndex,
       target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
     }));
-    return readDocument(pages, passages);
+    return readDocument({ pageCount, pagesWithoutText, outline }, passages);
   }
 }
 
@@ -357,6 +358,7 @@ function blockReader(readers: DocumentReaders, version: string): RenditionProvid
       bytes: await indexPdf(readers, bytes),
       converter: "local:pdf-blocks",
     }),
+    carryOver: withEarlierBlocks,
   };
 }
 

@@ -10,6 +10,7 @@ import { readingLimitMs } from "@kyr/node-kit/limited-threads.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
+import { withEarlierBlocks } from "./earlier-blocks.ts";
 import type { WordIndex } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
@@ -51,6 +52,7 @@ export class WordReader {
         bytes: await this.#index(bytes, "document.docx"),
         converter: "local:word-blocks",
       }),
+      carryOver: withEarlierBlocks,
     };
     this.#readers = readers;
     this.#docbundlesRoot = places.docbundlesRoot;

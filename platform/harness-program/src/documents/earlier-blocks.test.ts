@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { withEarlierBlocks } from "./earlier-blocks.ts";
+
+const bytesOf = (index: object) => new TextEncoder().encode(JSON.stringify(index));
+const merged = (earlier: object, next: object) =>
+  JSON.parse(new TextDecoder().decode(withEarlierBlocks(bytesOf(earlier), bytesOf(next))));
+
+test("an index keeps the blocks that only earlier ones had, each once, and not without end", () => {
+  const page = { pageIndex: 3 };
+  const first = {
+    elements: [{ id: "a" }, { id: "table", page, cells: [{ id: "b" }, { id: "c" }] }],
+  };
+  const second = { elements: [{ id: "a" }, { id: "table 2", cells: [{ id: "c" }, { id: "d" }] }] };
+  const afterSecond = merged(first, second);
+  expect(afterSecond).toEqual({
+    ...second,
+    earlier: [
+      { id: "table", page },
+      { id: "b", page },
+    ],
+  });
+  // The reader has taken back a part of its change.
+  const third = { elements: [{ id: "a" }, { id: "b" }] };
+  expect(merged(afterSecond, third)).toEqual({
+    ...third,
+    earlier: [{ id: "table 2" }, { id: "c" }, { id: "d" }, { id: "table", page }],
+  });
+  expect(merged({ elements: [{ id: "x" }], earlier: third.elements }, second).earlier).toEqual([
+    { id: "x" },
+    { id: "b" },
+  ]);
+  expect(merged(first, first)).toEqual(first);
+});

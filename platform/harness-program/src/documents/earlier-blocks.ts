@@ -1,0 +1,40 @@
+interface Block {
+  id: string;
+  /** The page of a table's cell is the table's, unless it has its own. */
+  page?: unknown;
+  cells?: Block[];
+}
+
+interface StoredIndex {
+  elements: Block[];
+  /** Blocks as earlier versions of the reader had them, the latest first. */
+  earlier?: Block[];
+}
+
+/**
+ * Adds the blocks of a document's earlier index that its new one lacks. A block that is read differently
+ * gets another id, and what was cited before should still open at its place.
+ */
+export function withEarlierBlocks(earlier: Uint8Array, next: Uint8Array): Uint8Array {
+  const [before, now] = [earlier, next].map(
+    (bytes): StoredIndex => JSON.parse(new TextDecoder().decode(bytes)),
+  ) as [StoredIndex, StoredIndex];
+  const present = new Set(flat(now.elements).map(({ id }) => id));
+  const lost = [...flat(before.elements), ...(before.earlier ?? [])].filter(({ id }) => {
+    const isLost = !present.has(id);
+    present.add(id);
+    return isLost;
+  });
+  if (lost.length === 0) return next;
+  // With every change of the reader, the index would grow.
+  const kept = lost.slice(0, 2 * before.elements.length);
+  return new TextEncoder().encode(JSON.stringify({ ...now, earlier: kept }));
+}
+
+/** The blocks and the cells of tables, in one list. */
+function flat(blocks: readonly Block[]): Block[] {
+  return blocks.flatMap(({ cells = [], ...block }) => [
+    block,
+    ...flat(cells).map((cell) => ({ page: block.page, ...cell })),
+  ]);
+}
