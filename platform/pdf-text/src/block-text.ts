@@ -20,8 +20,14 @@ export function textOf(
   return parts.join("").replace(SEAMLESS_LINE_END, "").replace(/\s+/gu, " ").trim();
 }
 
+/** The text of pieces as a person sees it. */
+export function shownText(pieces: readonly Piece[]): string {
+  // Struck-out words that follow each other are struck out as one.
+  return textOf(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
+}
+
 /** The cells of a table's row as a person sees them, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly (readonly Piece[])[]): string {
-  const texts = cells.map((pieces) => textOf(pieces, seenText));
+  const texts = cells.map(shownText);
   return texts.join(" | ").replace(/\s+/gu, " ").trim();
 }

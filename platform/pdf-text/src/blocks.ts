@@ -1,5 +1,5 @@
 import type { PDFPageProxy } from "pdfjs-dist";
-import { rowText, textOf } from "./block-text.ts";
+import { rowText, shownText, textOf } from "./block-text.ts";
 import { cellsOf } from "./cells.ts";
 import { regionsOf } from "./columns.ts";
 import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
@@ -7,8 +7,8 @@ import { type PageEntry, withEntries } from "./entries.ts";
 import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf } from "./rows.ts";
-import { seenText } from "./seen-text.ts";
 import { withSpacesClosed } from "./spaces.ts";
+import { paintedBoxes, withStrikes } from "./struck-out.ts";
 import { type TableRow, tableRows } from "./tables.ts";
 
 /** A paragraph, heading, table row or other piece of text that belongs together. */
@@ -28,7 +28,8 @@ export async function pageBlocks(
   entries: readonly PageEntry[],
 ): Promise<TextBlock[]> {
   const toPage = page.getViewport({ scale: 1 }).transform as Matrix;
-  const texts = drawnTexts(await page.getTextContent(), toPage);
+  const content = await page.getTextContent({ includeMarkedContent: true });
+  const texts = withStrikes(drawnTexts(content, toPage), paintedBoxes(content));
   return blocksOf(withEntries(texts, entries, toPage));
 }
 
@@ -46,7 +47,7 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
 
 function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock {
   const text = textOf(pieces);
-  const shown = row ? rowText(row.cells) : textOf(pieces, seenText);
+  const shown = row ? rowText(row.cells) : shownText(pieces);
   return {
     text,
     ...(shown !== text && { shown }),

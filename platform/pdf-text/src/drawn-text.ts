@@ -14,6 +14,10 @@ export interface DrawnText {
   /** A name for its font, in bold another one than in plain. */
   font?: string;
   bounds: Bounds;
+  /** How far from its start each letter ends. */
+  letterEnds?: readonly number[] | undefined;
+  /** A line is drawn through it. */
+  isStruck?: true;
   /** Set for what was entered into a form: a field's text, or the mark of a check box. */
   entry?: "value" | "mark";
 }
@@ -66,6 +70,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
     length,
     size: size || 1,
     font: item.fontName,
+    letterEnds: (item as TextItem & Pick<DrawnText, "letterEnds">).letterEnds,
     bounds: boundsOfPoints(corners.map((point) => transformed(point, toPage))),
   };
 }

@@ -15,6 +15,7 @@ export interface Piece {
   /** The size of its largest letters, not counting an initial. */
   size: number;
   font?: string | undefined;
+  isStruck?: true | undefined;
   /** The places of its first and last run in the drawing order. */
   first: number;
   last: number;
@@ -36,12 +37,13 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
   const { angle } = texts.reduce((a, b) => (b.length > a.length ? b : a));
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const chains: Piece[][] = [];
-  for (const [index, { text, origin, length, size, font, bounds, entry }] of texts.entries()) {
+  for (const [index, drawn] of texts.entries()) {
+    const { text, origin, length, size, font, isStruck, bounds, entry } = drawn;
     const left = origin[0] * cos + origin[1] * sin;
     const baseline = origin[0] * sin - origin[1] * cos;
     const right = left + length;
     const places = { left, right, baseline, first: index, last: index, bounds };
-    const run = { text, size, font, entry, ...places };
+    const run = { text, size, font, isStruck, entry, ...places };
     const chain = chains.at(-1);
     if (chain && follows(chain.at(-1)!, run)) {
       // pdf.js reports the spaces before runs to the right, but none before a run to the left.

@@ -6,14 +6,19 @@ const MAX_SIZE = 0.92;
 const MIN_RISE = 0.2;
 const MIN_FALL = 0.05;
 
-/** The text of a piece as a person sees it, with its raised and lowered figures in their own characters. */
+/**
+ * The text of a piece as a person sees it: raised and lowered figures in their own characters, and what is
+ * struck out between tildes.
+ */
 export function seenText(piece: Piece): string {
   const parts = partsOf(piece);
-  const onLine = parts.find(({ size }) => size === piece.size);
-  if (!onLine || parts.every(({ size }) => size > MAX_SIZE * piece.size)) return piece.text;
+  const onLine = parts.find(({ size }) => size === piece.size) ?? piece;
+  const isPlain = ({ size, isStruck }: Piece) => !isStruck && size > MAX_SIZE * piece.size;
+  if (parts.every(isPlain)) return piece.text;
   const texts = parts.map((part, index) => {
     const height = heightOf(part, onLine, parts[index - 1]);
-    return height ? figuresAt(height, part.text) : part.text;
+    const text = height ? figuresAt(height, part.text) : part.text;
+    return part.isStruck ? text.replace(/\S(?:.*\S)?/su, "~~$&~~") : text;
   });
   return texts.join("");
 }
