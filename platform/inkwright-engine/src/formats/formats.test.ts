@@ -85,7 +85,8 @@ test.each([
   ["markdown", "10⁶ units, H₂O, 1st"],
 ] as const)("%s keeps raised and lowered figures apart from others", async (format, expected) => {
   const at = (height: string, text: string) => run(text, `<w:vertAlign w:val="${height}script"/>`);
-  const body = ["10", at("super", "6"), " units, H", at("sub", "2"), "O, 1", at("super", "st")];
+  const moved = run("6", '<w:position w:val="9"/><w:sz w:val="19"/>');
+  const body = ["10", moved, " units, H", at("sub", "2"), "O, 1", at("super", "st")];
   const bytes = await (await open(docxOf(paragraph(body)))).export({ format });
   const markup = await markupOf(await open(bytes, `a.${format}`));
   const shown = markup

@@ -8,6 +8,7 @@ import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { textBoxesOf } from "../model/drawings.ts";
 import { withSymbols } from "../model/fonts.ts";
+import { formattingOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
@@ -150,7 +151,7 @@ class OutlineReader {
       if (known) return known;
       const layers = runLayers(this.#look, paragraph, direct, tableStyles);
       const reading: TextReading = {
-        emphasis: { ...emphasisIn(layers), verticalAlign: figureHeightIn(layers) },
+        emphasis: { ...emphasisIn(layers), verticalAlign: heightOf(layers, direct) },
         isHidden: isOnIn(layers, "w:vanish"),
         look: this.#withLooks ? this.#textLook(layers) : undefined,
       };
@@ -221,6 +222,12 @@ class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
+}
+
+/** Whether text is raised or lowered, be it only by its size and position. */
+function heightOf(layers: Layers, direct: XmlElement | undefined): Emphasis["verticalAlign"] {
+  const own = formattingOf(direct).verticalAlign;
+  return own === "superscript" || own === "subscript" ? own : figureHeightIn(layers);
 }
 
 /** The fills of the cells of nested tables aren't drawn. */
