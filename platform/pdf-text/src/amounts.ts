@@ -1,4 +1,5 @@
 import type { Piece } from "./pieces.ts";
+import { seenText } from "./seen-text.ts";
 
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
 const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
@@ -7,12 +8,20 @@ const YEAR_OR_DATE = /^(?:(?:19|20)\d\d|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
 const LONGEST_AMOUNT = 40;
 
 /** Whether a piece is an amount, or the dash in place of one. Years are mostly headings. */
-export function isAmount({ text }: Piece): boolean {
-  return text.length <= LONGEST_AMOUNT && AMOUNT.test(text.trim()) && !isYearOrDate({ text });
+export function isAmount(piece: Piece): boolean {
+  if (piece.text.length > LONGEST_AMOUNT) return false;
+  return AMOUNT.test(withoutNotes(piece)) && !isYearOrDate(piece);
 }
 
-export function isYearOrDate({ text }: Pick<Piece, "text">): boolean {
-  return YEAR_OR_DATE.test(text.trim());
+export function isYearOrDate(piece: Piece): boolean {
+  return YEAR_OR_DATE.test(withoutNotes(piece));
+}
+
+/** The number of a note behind "2025" doesn't make it 20251. */
+function withoutNotes(piece: Piece): string {
+  return seenText(piece)
+    .replace(/[⁰¹²³⁴⁵⁶⁷⁸⁹]+|~~/g, "")
+    .trim();
 }
 
 /** Whether a piece is a sign that belongs to the amount beside it, as in "$   900" or "19   %". */

@@ -1,12 +1,13 @@
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
 import { pageBlocks, type TextBlock } from "./blocks.ts";
+import { withEarlierHeadings } from "./continued-tables.ts";
 import { type PageEntry, readEntries } from "./entries.ts";
 import { isGarbled, lacksText } from "./unread-pages.ts";
 import { type XfaNode, xfaBlocks } from "./xfa-blocks.ts";
 
 /** What can be read of a page. */
 export interface PageContent {
-  blocks: TextBlock[];
+  blocks: readonly TextBlock[];
   /** The page is a scan, a drawing or can't be decoded; the blocks hold at most what was put on it. */
   lacksText: boolean;
 }
@@ -32,7 +33,9 @@ async function readEach(document: PDFDocumentProxy, isUnread: Judge): Promise<Pa
   for (const [index, page] of pages.entries()) {
     // The content of a damaged page can't be read, though the page is there.
     const content = page && readPage(page, entries.get(index) ?? [], isUnread).catch(() => null);
-    contents.push((await content) ?? MISSING_PAGE);
+    const { blocks, lacksText } = (await content) ?? MISSING_PAGE;
+    const before = contents.at(-1)?.blocks ?? [];
+    contents.push({ blocks: withEarlierHeadings(blocks, before), lacksText });
   }
   return contents;
 }

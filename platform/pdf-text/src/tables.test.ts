@@ -1,4 +1,5 @@
 import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
+import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { readPages } from "./document-text.ts";
 import { withPdf } from "./open-pdf.ts";
@@ -8,6 +9,8 @@ type Column = ["left" | "middle" | "right", x: number];
 
 interface Row {
   cells: readonly string[];
+  /** The number of a note, raised behind its last cell. */
+  note?: string;
   columns?: readonly Column[];
   isBold?: boolean;
   /** How far it lies below the row before it, in points. */
@@ -21,7 +24,7 @@ async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promis
   const plain = await pdf.embedFont(StandardFonts.Helvetica);
   const bold = await pdf.embedFont(StandardFonts.HelveticaBold);
   let y = 800;
-  for (const { cells, columns: own = columns, isBold, step = 16 } of rows) {
+  for (const { cells, note, columns: own = columns, isBold, step = 16 } of rows) {
     const font = isBold ? bold : plain;
     y -= step;
     for (const [place, text] of cells.entries()) {
@@ -29,6 +32,9 @@ async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promis
       const width = font.widthOfTextAtSize(text, 10);
       const offset = { left: 0, middle: width / 2, right: width }[side];
       if (text) page.drawText(text, { x: x - offset, y, size: 10, font });
+      const end = x - offset + width;
+      if (note && place === cells.length - 1)
+        page.drawText(note, { x: end, y: y + 4, size: 6, font });
     }
   }
   const [content] = await withPdf(await pdf.save(), readPages);
@@ -54,7 +60,7 @@ test("each amount of a statement stands in its column, also beside an empty one"
     { cells: ["02/03", "Brandt, invoice 114", "", "2,500.00", "14,500.00"] },
     { cells: ["05/03", "Rossi & Co., repair", "1,200.00", "", "13,300.00"] },
     { cells: ["Profit and loss by year"], step: 30 },
-    { cells: ["in EUR", "", "2024", "2025"], step: 20 },
+    { cells: ["in EUR", "", "2024", "2025"], note: "1", step: 20 },
     { cells: ["Legal fees", "", "", "5,000"] },
     { cells: ["Fines", "", "300", ""] },
   ];
@@ -65,11 +71,30 @@ test("each amount of a statement stands in its column, also beside an empty one"
     "02/03 | Brandt, invoice 114 | | 2,500.00 | 14,500.00",
     "05/03 | Rossi & Co., repair | 1,200.00 | | 13,300.00",
     "Profit and loss by year",
-    "in EUR | 2024 | 2025",
-    "(in EUR | 2024 | 2025)",
+    "in EUR | 2024 | 2025¹",
+    "(in EUR | 2024 | 2025¹)",
     "Legal fees | | 5,000",
     "Fines | 300 |",
   ]);
+});
+
+test("a table that goes on on the next page keeps its headings, but another one has none", async () => {
+  const row = (y: number, ...cells: string[]) =>
+    cells.map((text, at) => ({ text, x: 72 + 110 * at, y }));
+  const pages = [
+    [
+      ...row(700, "Date", "Debit", "Credit", "Balance"),
+      ...row(716, "1 May", "1,200", "3,400", "9,100"),
+    ],
+    [
+      ...row(60, "2 May", "1,300", "3,500", "8,100"),
+      ...row(76, "3 May", "1,100", "3,100", "7,100"),
+    ],
+    [...row(60, "Bath", "1,300", "8,100"), ...row(76, "Bern", "1,100", "7,100")],
+  ];
+  const read = await withPdf(await samplePdf(pages), readPages);
+  const headings = "Date | Debit | Credit | Balance";
+  expect(read.map(({ blocks }) => blocks.at(-1)!.columns)).toEqual([headings, headings, ""]);
 });
 
 test("a heading over several columns belongs to each of them", async () => {

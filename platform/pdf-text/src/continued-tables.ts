@@ -1,0 +1,47 @@
+import type { TextBlock } from "./blocks.ts";
+
+/** A table goes on if only so many blocks, such as page numbers, lie between its parts and the pages' edges. */
+const MAX_BLOCKS_BETWEEN = 3;
+/** How exactly the edges of both parts agree, in points. */
+const TOLERANCE = 3;
+
+/** Gives the rows of a table that goes on from the page before the headings that stand there. */
+export function withEarlierHeadings(
+  blocks: readonly TextBlock[],
+  before: readonly TextBlock[],
+): readonly TextBlock[] {
+  const start = blocks.findIndex(isRow);
+  const last = before.findLastIndex(isRow);
+  if (start < 0 || last < 0 || blocks[start]!.columns || !before[last]!.columns) return blocks;
+  const isFar = start > MAX_BLOCKS_BETWEEN || before.length - 1 - last > MAX_BLOCKS_BETWEEN;
+  const { columns } = before[last]!;
+  const end = start + lengthOf(blocks.slice(start), "");
+  const rows = blocks.slice(start, end);
+  const earlier = before.filter((block) => block.columns === columns);
+  if (isFar || !areAlike(rows, earlier)) return blocks;
+  return blocks.map((block, at) => (at >= start && at < end ? { ...block, columns } : block));
+}
+
+function isRow({ columns }: TextBlock): boolean {
+  return columns !== undefined;
+}
+
+/** How many rows with these headings the blocks begin with. */
+function lengthOf(blocks: readonly TextBlock[], columns: string): number {
+  const end = blocks.findIndex((block) => block.columns !== columns);
+  return end < 0 ? blocks.length : end;
+}
+
+/** Whether both have as many columns and the same width. */
+function areAlike(rows: readonly TextBlock[], others: readonly TextBlock[]): boolean {
+  const [one, other] = [rows, others].map((blocks) => ({
+    borders: blocks[0]!.shown?.match(/(?:^| )\|(?= |$)/g)?.length,
+    left: blocks.reduce((least, { bounds }) => Math.min(least, bounds.x), Infinity),
+    right: blocks.reduce((most, { bounds }) => Math.max(most, bounds.x + bounds.width), 0),
+  }));
+  return (
+    one!.borders === other!.borders &&
+    Math.abs(one!.left - other!.left) < TOLERANCE &&
+    Math.abs(one!.right - other!.right) < TOLERANCE
+  );
+}
