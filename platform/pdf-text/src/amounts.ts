@@ -13,6 +13,11 @@ export function isAmount(piece: Piece): boolean {
   return AMOUNT.test(withoutNotes(piece)) && !isYearOrDate(piece);
 }
 
+/** Whether a piece is several amounts that stand too close to tell where a column ends. */
+export function isSeveralAmounts(piece: Piece): boolean {
+  return isAmount(piece) && /[.,]\d+\s+[(+\-–−]?\d/.test(piece.text);
+}
+
 export function isYearOrDate(piece: Piece): boolean {
   return YEAR_OR_DATE.test(withoutNotes(piece));
 }

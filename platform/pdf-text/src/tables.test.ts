@@ -156,6 +156,16 @@ test("cells that stand close together are still apart", async () => {
   ]);
 });
 
+test("where amounts stand too close to tell their columns, the rows get no mark", async () => {
+  const columns: Column[] = [60, 134, 163].map((x, at) => [at ? "right" : "left", x]);
+  const rows = [
+    { cells: ["Item", "2026", "2025"] },
+    { cells: ["North", "1,250", "1,100"] },
+    { cells: ["South", "", "120"] },
+  ];
+  expect(await shownOf(rows, columns)).toContain("North 1,250 1,100");
+});
+
 test("lists, contents and columns of running text get no mark", async () => {
   const columns: Column[] = [
     ["left", 60],

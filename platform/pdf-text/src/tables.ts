@@ -1,4 +1,4 @@
-import { isAmount, isSignAfter, isSignBefore, isYearOrDate } from "./amounts.ts";
+import { isAmount, isSeveralAmounts, isSignAfter, isSignBefore, isYearOrDate } from "./amounts.ts";
 import { rowText } from "./block-text.ts";
 import { afterSpace, joined, type Piece, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
@@ -115,6 +115,7 @@ function fontOf(row: Row): string | undefined {
 }
 
 function tableOf(rows: readonly Row[]): (TableRow | undefined)[] {
+  if (rows.some((row) => row.some(isSeveralAmounts))) return [];
   const headingCount = headingCountOf(rows);
   const isInside = (row: Row, index: number) => index < headingCount || !isTitle(row);
   const table = inColumns(
