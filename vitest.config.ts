@@ -1,4 +1,5 @@
 import { rmSync } from "node:fs";
+import { join } from "node:path";
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { findChromium } from "./platform/shell/src/find-chromium.mjs";
@@ -11,6 +12,9 @@ import { pagePlugins } from "./scripts/page-plugins.ts";
  */
 const PAGE_CACHE = `node_modules/.vite/tests-${process.pid}`;
 process.once("exit", () => rmSync(PAGE_CACHE, { recursive: true, force: true }));
+
+/** Tests draw with the same fonts on every machine. */
+process.env.FONTCONFIG_FILE = join(import.meta.dirname, "platform/test-kit/fonts.conf");
 
 /** A generous time limit, for a machine under load. No test measures speed. */
 const PATIENCE = {

@@ -1,6 +1,7 @@
 import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
+import { withIdeographFont } from "@kyr/test-kit/ideograph-font.ts";
 import type { Locator, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import {
   addAnnotation,
   addForm,
@@ -30,8 +31,8 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 /** Opens the bytes in a viewer. `save` expects one more version and returns what the file holds. */
-async function view(bytes: Uint8Array) {
-  const page = await browser.newPage(bytes);
+async function view(bytes: Uint8Array, { newPage } = browser) {
+  const page = await newPage(bytes);
   const errors: Error[] = [];
   page.on("pageerror", (error) => errors.push(error));
   onTestFinished(async () => {
@@ -558,42 +559,53 @@ async function paste({ page }: { page: Page }, text: string): Promise<void> {
   await page.keyboard.press("Control+v");
 }
 
-test.each([0, 90, 180, 270])(
-  "a long line goes on in new ones, in the window and in the file, on a page turned by %i degrees",
-  async (turnedBy) => {
-    const viewer = await view(await leasePdf(1, turnedBy));
-    const text = viewer.frame.locator(".freeTextEditor .internal");
-    const words = "The tenant pays the rent in advance, on the first working day of each month.";
-    await viewer.pickTool("Add text", "freetextEditing");
-    const { width } = (await viewer.pdfPage(1).boundingBox())!;
-    await viewer.pdfPage(1).click({ position: { x: width * 0.7, y: 300 } });
-    await viewer.page.keyboard.type(`${words} `);
-    await paste(viewer, `${words} ${"日本語".repeat(30)} `);
-    await viewer.page.keyboard.type("Paid.");
-    const saved = async () => (await (await viewer.save()).listAnnotations())[0]!;
-    const typed = await saved();
-    const letters = `${words}${words}${"日本語".repeat(30)}Paid.`.replaceAll(" ", "");
-    const pageWidth = turnedBy % 180 === 0 ? 595 : 842;
-    const expectOnPage = ({ text, rects: [box] }: typeof typed, fontSize: number) => {
-      expect(text!.replace(/\s/g, "")).toBe(letters);
-      expect(box!.left / pageWidth).toBeCloseTo(0.7, 1);
-      expect(box!.left + box!.width).toBeLessThan(pageWidth);
-      // With less room, the letters in the file would be smaller.
-      expect(box!.height / text!.split("\n").length).toBeGreaterThan(1.35 * fontSize);
-    };
-    const shownText = async () => (await text.innerText()).replaceAll("\xa0", " ");
-    expectOnPage(typed, 10);
-    await viewer.page.keyboard.press("Escape");
-    expect(await shownText()).toBe(typed.text);
+describe.each([
+  ["with", withIdeographFont],
+  ["without", () => undefined],
+])("%s a font for its letters", (_, fonts) => {
+  let browser: ViewerBrowser;
+  beforeAll(async () => {
+    browser = await startViewerBrowser(fonts());
+  });
+  afterAll(() => browser.close());
 
-    await viewer.frame.getByTitle("Text size").selectOption("12");
-    const enlarged = await saved();
-    expectOnPage(enlarged, 12);
-    expect(await shownText()).toBe(enlarged.text);
-    await viewer.button("Undo").click();
-    expect((await saved()).text).toBe(typed.text);
-  },
-);
+  test.each([0, 90, 180, 270])(
+    "a long line goes on in new ones, in the window and in the file, on a page turned by %i degrees",
+    async (turnedBy) => {
+      const viewer = await view(await leasePdf(1, turnedBy), browser);
+      const text = viewer.frame.locator(".freeTextEditor .internal");
+      const words = "The tenant pays the rent in advance, on the first working day of each month.";
+      await viewer.pickTool("Add text", "freetextEditing");
+      const { width } = (await viewer.pdfPage(1).boundingBox())!;
+      await viewer.pdfPage(1).click({ position: { x: width * 0.7, y: 300 } });
+      await viewer.page.keyboard.type(`${words} `);
+      await paste(viewer, `${words} ${"日本語".repeat(30)} `);
+      await viewer.page.keyboard.type("Paid.");
+      const saved = async () => (await (await viewer.save()).listAnnotations())[0]!;
+      const typed = await saved();
+      const letters = `${words}${words}${"日本語".repeat(30)}Paid.`.replaceAll(" ", "");
+      const pageWidth = turnedBy % 180 === 0 ? 595 : 842;
+      const expectOnPage = ({ text, rects: [box] }: typeof typed, fontSize: number) => {
+        expect(text!.replace(/\s/g, "")).toBe(letters);
+        expect(box!.left / pageWidth).toBeCloseTo(0.7, 1);
+        expect(box!.left + box!.width).toBeLessThan(pageWidth);
+        // With less room, the letters in the file would be smaller.
+        expect(box!.height / text!.split("\n").length).toBeGreaterThan(1.35 * fontSize);
+      };
+      const shownText = async () => (await text.innerText()).replaceAll("\xa0", " ");
+      expectOnPage(typed, 10);
+      await viewer.page.keyboard.press("Escape");
+      expect(await shownText()).toBe(typed.text);
+
+      await viewer.frame.getByTitle("Text size").selectOption("12");
+      const enlarged = await saved();
+      expectOnPage(enlarged, 12);
+      expect(await shownText()).toBe(enlarged.text);
+      await viewer.button("Undo").click();
+      expect((await saved()).text).toBe(typed.text);
+    },
+  );
+});
 
 test("a text is saved with the lines that it shows, however they were made", async () => {
   const viewer = await view(await leasePdf());

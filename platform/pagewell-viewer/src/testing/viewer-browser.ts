@@ -26,8 +26,11 @@ const TYPES: Record<string, string> = {
 
 export type ViewerBrowser = Awaited<ReturnType<typeof startViewerBrowser>>;
 
-/** Builds the viewer, serves it from a host of its own, and starts a browser to load it in. */
-export async function startViewerBrowser() {
+/**
+ * Builds the viewer, serves it from a host of its own, and starts a browser to load it in, with the fonts
+ * that the settings of fontconfig name.
+ */
+export async function startViewerBrowser(fonts = process.env.FONTCONFIG_FILE) {
   const folder = temporaryFolder();
   await buildPagewellViewer(folder);
   for (const name of ["pdf", "pdf.worker"]) {
@@ -49,7 +52,8 @@ export async function startViewerBrowser() {
     response.setHeader("content-type", "text/html");
     response.end(documents.get(url) ?? testPage(host.origin));
   });
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const env = { ...process.env, FONTCONFIG_FILE: fonts };
+  const browser = await chromium.launch({ executablePath: findChromium(), env });
   return {
     /** The address of the viewer's host, which also serves plain pdf.js. */
     origin: host.origin,
