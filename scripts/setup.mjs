@@ -46,6 +46,11 @@ export function setUp({ forTests = false } = {}) {
     throw new MissingPieceError(
       `Tessary can't be ${use} in ${ROOT} because of the ${unusable[0]} in this path: rename or move the folder.`,
     );
+  if (process.platform === "linux") {
+    requireDebianPackage("libatomic1", () => runs(PINNED_NODE) || hasLibrary("libatomic.so.1"), {
+      otherwise: "The project's own Node needs a library: install the package libatomic1.",
+    });
+  }
   installPackages();
   requirePinnedNode();
   const browser = process.env[BROWSER_SETTING];
@@ -169,6 +174,15 @@ function isOnPath(program) {
   return (process.env.PATH ?? "")
     .split(delimiter)
     .some((folder) => folder !== "" && existsSync(join(folder, program)));
+}
+
+/**
+ * True as well where the system keeps no list of its libraries.
+ * @param {string} name
+ */
+function hasLibrary(name) {
+  const { status, stdout } = spawnSync("/sbin/ldconfig", ["--print-cache"], { encoding: "utf8" });
+  return status !== 0 || stdout.includes(name);
 }
 
 /** @param {string} program */
