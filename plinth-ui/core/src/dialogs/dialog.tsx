@@ -16,7 +16,7 @@ import {
 } from "react";
 import { mergeProps } from "react-aria/mergeProps";
 import { mergeRefs } from "react-aria/mergeRefs";
-import { type AriaDialogProps, useDialog } from "react-aria/useDialog";
+import type { AriaDialogProps } from "react-aria/useDialog";
 import { useFocusRing } from "react-aria/useFocusRing";
 import { useId } from "react-aria/useId";
 import { useObjectRef } from "react-aria/useObjectRef";
@@ -30,6 +30,7 @@ import { getElementByIdInRoot } from "../utils/element-by-id.ts";
 import type { BlockProps } from "../utils/root-props.ts";
 import { availableWidthVar, bottomClass, dialogVariants } from "./dialog-styles.css.ts";
 import { Drawer } from "./drawer.tsx";
+import { useDialogBehavior } from "./use-dialog-behavior.ts";
 
 interface DialogTitleContextValue {
   /** The id by which the title names the dialog, if it does. */
@@ -81,7 +82,7 @@ function SectionDialog({
   const { isDrawer, isWithinModal, dialogStyle } = useContext(modalDialogContext);
   const { shouldContainOverlays, containerWidth } = useContext(overlayContainerContext);
   const ref = useObjectRef(outerRef);
-  const { dialogProps, titleProps } = useDialog(props, ref);
+  const { dialogProps, titleProps } = useDialogBehavior(props, ref);
   const { focusProps, isFocusVisible } = useFocusRing();
   const titleId = titleProps.id;
   const title = useMemo(() => ({ titleProps: { id: titleId } }), [titleId]);

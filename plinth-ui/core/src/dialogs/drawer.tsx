@@ -1,7 +1,7 @@
 import { CloseIcon } from "@kyr/icons/icons-20.tsx";
 import type { CSSProperties, HTMLAttributes, ReactNode, Ref } from "react";
 import { mergeProps } from "react-aria/mergeProps";
-import { type AriaDialogProps, useDialog } from "react-aria/useDialog";
+import type { AriaDialogProps } from "react-aria/useDialog";
 import { useFocusRing } from "react-aria/useFocusRing";
 import { useObjectRef } from "react-aria/useObjectRef";
 import { ActionIconButton, type ActionIconButtonProps } from "../buttons/action-icon-button.tsx";
@@ -15,6 +15,7 @@ import { stateAttributes } from "../primitives/ui-state.ts";
 import { joinClassNames } from "../styles/join-class-names.ts";
 import type { BlockProps } from "../utils/root-props.ts";
 import { contentClass, drawerVariants, headerClass } from "./drawer-styles.css.ts";
+import { useDialogBehavior } from "./use-dialog-behavior.ts";
 
 export interface DrawerProps
   extends AriaDialogProps,
@@ -51,7 +52,7 @@ export function Drawer({
   ...attributes
 }: DrawerProps) {
   const ref = useObjectRef(outerRef);
-  const { dialogProps, titleProps } = useDialog({ ...attributes, isEntering }, ref);
+  const { dialogProps, titleProps } = useDialogBehavior({ ...attributes, isEntering }, ref);
   const { focusProps, isFocusVisible } = useFocusRing();
   const { formatMessage } = useMessageFormatter();
   return (

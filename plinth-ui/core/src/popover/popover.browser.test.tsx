@@ -156,6 +156,32 @@ test("the focus may leave the page's frame, and comes back to where it was", asy
   await expect.element(field).toHaveFocus();
 });
 
+test("a dialog that has just appeared doesn't take the focus back from outside the page's frame", async () => {
+  const { getByText } = await render(
+    <Popover type="dialog">
+      <PopoverTrigger>
+        {({ triggerProps, triggerRef }) => (
+          <Button {...triggerProps} ref={triggerRef as RefObject<HTMLButtonElement>}>
+            Open
+          </Button>
+        )}
+      </PopoverTrigger>
+      <PopoverContent disableAnimation>
+        <Dialog aria-label="Details">Inside</Dialog>
+      </PopoverContent>
+    </Popover>,
+  );
+  const outside = parent.document.body.appendChild(parent.document.createElement("input"));
+  onTestFinished(() => outside.remove());
+  stopTimers();
+  await getByText("Open", { exact: true }).click();
+  await expect.element(page.getByRole("dialog")).toHaveFocus();
+  outside.focus();
+  await nextFrames();
+  vi.advanceTimersByTime(1000);
+  expect(parent.document.activeElement).toBe(outside);
+});
+
 test("one that closes while the focus is outside the page's frame gives it back afterwards", async () => {
   const { getByText } = await render(<Example />);
   const outside = parent.document.body.appendChild(parent.document.createElement("input"));
