@@ -1,6 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import { appendableFile } from "./appendable-file.ts";
-import { type CertifiedChanges, certifiedChanges } from "./certificate.ts";
 
 /** Why a PDF cannot be annotated. */
 export interface Restriction {
@@ -31,16 +30,16 @@ const XFA_FORM: Restriction = {
 const MAY_ANNOTATE = 0x20;
 const MAY_FILL_FORMS = 0x100;
 
-const BY_CERTIFICATE: Record<CertifiedChanges, Restriction | null> = {
-  none: {
+/** By the level of changes that the author's certificate allows. Other signatures allow all. */
+const BY_CERTIFICATE: Record<number, Restriction> = {
+  1: {
     reason: "This PDF is read-only because any change would break its certificate.",
     allowsFields: false,
   },
-  fields: {
+  2: {
     reason: "The certificate of this PDF allows only filling in its form.",
     allowsFields: true,
   },
-  all: null,
 };
 
 /** What keeps a file from being edited, or null. `document` was opened from the bytes. */
@@ -50,7 +49,9 @@ export async function restrictionOf(
 ): Promise<Restriction | null> {
   if (document.isPureXfa) return XFA_FORM;
   if (!appendableFile(bytes)) return DAMAGED;
-  const byCertificate = BY_CERTIFICATE[await certifiedChanges(bytes, document)];
+  const signatures = ((await document.getSignatures()) ?? []) as { allowedChanges: number }[];
+  const levels = signatures.map(({ allowedChanges }) => allowedChanges);
+  const byCertificate = BY_CERTIFICATE[Math.min(...levels)] ?? null;
   if (byCertificate?.allowsFields === false) return byCertificate;
   const permissions = await document.getPermissions();
   if (!permissions || permissions.has(MAY_ANNOTATE)) return byCertificate;

@@ -91,13 +91,15 @@ export function encryptedLease(options: Parameters<PDFDocument["encrypt"]>[0]) {
 
 /**
  * The lease with a form, signed. With a level, it is certified so that 1: nothing, 2: its form or 3: its
- * comments, too, may be changed.
+ * comments, too, may be changed. As some programs do, it has the level in an object of its own.
  */
 export async function certifiedLease(level?: 1 | 2 | 3): Promise<Uint8Array> {
   const pdf = await PDFDocument.load(await leasePdf());
   addForm(pdf);
   const { context, catalog } = pdf;
   const unknown = 1_000_000_000;
+  const params = context.register(context.obj({ P: level, V: "1.2" }));
+  const reference = context.obj({ TransformMethod: "DocMDP", TransformParams: params });
   const signature = context.register(
     context.obj({
       Type: "Sig",
@@ -105,9 +107,7 @@ export async function certifiedLease(level?: 1 | 2 | 3): Promise<Uint8Array> {
       SubFilter: "adbe.pkcs7.detached",
       ByteRange: [0, unknown, unknown, unknown],
       Contents: PDFHexString.of("00".repeat(64)),
-      ...(level && {
-        Reference: [{ TransformMethod: "DocMDP", TransformParams: { P: level, V: "1.2" } }],
-      }),
+      ...(level && { Reference: context.register(context.obj([reference])) }),
     }),
   );
   const field = { FT: "Sig", T: PDFString.of("author"), V: signature };
