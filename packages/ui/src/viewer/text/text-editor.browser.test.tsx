@@ -215,8 +215,10 @@ test("a text that comes back has its history, selection and place, and a step fo
   const live = (await first.ready).live!;
   const text = page.getByRole("textbox");
   (await first.ready).moveCaret!(300);
+  await expect.element(page.getByText("line 300", { exact: true })).toBeInViewport();
   text.element().focus();
-  await userEvent.keyboard("My {Shift>}{End}{/Shift}");
+  // Letters that follow each other slowly would be several steps of the history.
+  await userEvent.keyboard("!{Shift>}{End}{/Shift}");
   const topOf = (line: string) =>
     page.getByText(line, { exact: true }).element().getBoundingClientRect().top;
   text.element().closest(".cm-scroller")!.scrollBy(0, 50);
@@ -257,6 +259,7 @@ test("changes on both sides of the caret leave it, and what is in view, with the
   const { handle, exported } = await open("a.md", `${text("Buyer")}Mine\n${text("Buyer")}`);
   page.getByRole("textbox").element().focus();
   handle.moveCaret!(201);
+  await expect.element(page.getByText("Mine")).toBeInViewport();
   await userEvent.keyboard("x");
   const top = () => page.getByText("xMine").element().getBoundingClientRect().top;
   const before = top();
