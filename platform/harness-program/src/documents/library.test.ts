@@ -22,7 +22,9 @@ import type { BlockContext } from "./block-context.ts";
 import { blockId } from "./block-index.ts";
 import type { DocumentReaders, ReaderRequest } from "./document-reader.ts";
 import { documentThreads } from "./document-threads.ts";
-import { DocumentLibrary, documentsAmong, paragraphsOf } from "./library.ts";
+import { documentsAmong } from "./folder-documents.ts";
+import { DocumentLibrary } from "./library.ts";
+import { paragraphsOf } from "./text-document.ts";
 import { READER_MODULE } from "./thread-modules.ts";
 
 const NOTICE = "Either party may end this lease with ninety days' notice in writing.";

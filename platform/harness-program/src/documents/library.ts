@@ -1,6 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
 import { getSystemErrorMessage } from "node:util";
-import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/documents.ts";
+import { readingOf } from "@kyr/agent-protocol/documents.ts";
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { DocBundleError, RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import type { RenditionProvider } from "@kyr/docbundle/renditions.ts";
@@ -9,74 +9,41 @@ import { LimitError } from "@kyr/node-kit/limited-threads.ts";
 import { WorkError } from "@kyr/node-kit/thread-server.ts";
 import { type BundleService, createBundleService } from "@kyr/runtime-contract/bundle-service.ts";
 import type { BlockIndex } from "./block-index.ts";
-import { blockTarget, linesTarget, shortIds } from "./citation-target.ts";
+import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
 import { documentThreads, indexPdf } from "./document-threads.ts";
 import { withEarlierBlocks } from "./earlier-blocks.ts";
+import {
+  documentsAmong,
+  documentsToPrepare,
+  type FoundDocument,
+  restOf,
+  type UnreadDocument,
+} from "./folder-documents.ts";
 import { FolderReading } from "./folder-reading.ts";
-import type { FoundFile, WalkedFile } from "./job-files.ts";
-import { indexWords, type WordIndex } from "./passage-search.ts";
+import type { FoundFile } from "./job-files.ts";
 import { Preparation } from "./preparation.ts";
+import { ONE_PAGE, type ReadDocument, readDocument } from "./read-document.ts";
 import { readerVersions } from "./reader-versions.ts";
 import { seemsIndexed } from "./stored-index.ts";
-import { bytesOf, textOf } from "./text-file.ts";
+import { readTextDocument } from "./text-document.ts";
 import { READER_MODULE } from "./thread-modules.ts";
 import { WordReader } from "./word-reader.ts";
-
-/** A piece of a document that can be cited. */
-export interface Passage {
-  /** As a person sees it. */
-  text: string;
-  /** What stands above the columns, if it is the row of a table; empty if nothing does. */
-  columns?: string | undefined;
-  /** From 0; text documents have one page. */
-  pageIndex: number;
-  /** The destination of a link to it, given what the document is called. */
-  target: (name: string) => string;
-}
-
-/** What is known of a document's pages. */
-interface Pages extends Omit<BlockIndex, "elements"> {
-  /** A sentence on what the passages leave out. */
-  remark?: string;
-}
-
-const ONE_PAGE: Pages = { pageCount: 1, pagesWithoutText: [], outline: [] };
-
-export interface ReadDocument extends Pages {
-  /** How much text it has, in characters. */
-  length: number;
-  passages: readonly Passage[];
-  /** Made when the document is first searched. */
-  words: WordIndex;
-}
 
 /** The documents of a folder that have text. */
 export interface Shelf {
   documents: { file: FoundFile; document: ReadDocument }[];
-  /** The others, each with the reason why it could not be read. */
-  unread: { name: string; reason: string }[];
+  /** The others. */
+  unread: UnreadDocument[];
 }
-
-/** Why a document of a known kind can't be read, worded to complete a sentence. */
-export const UNSUPPORTED = "documents of this kind are not supported";
 
 /** Why a document is missing in a search that was answered before all were read. */
 const STILL_READING = "still being read; search again in a moment";
 
-const MAX_DOCUMENTS = 10_000;
-/** The most files of a folder that are examined when choosing the documents to read. */
-const MAX_FILES = 200_000;
 /** How much text is held at once, in characters; each takes some 12 to 20 bytes of memory. */
 const MAX_TEXT_LENGTH = 50_000_000;
-/** How many documents are read before the first question, and how much of their text is held. */
-const MAX_PREPARED_DOCUMENTS = 2000;
+/** How much text is held of the documents that are read before the first question. */
 const MAX_PREPARED_LENGTH = 5_000_000;
-/** The store keeps a copy of each document that is read, so only so much is read unasked. */
-const MAX_PREPARED_FILE_BYTES = 20_000_000;
-const MAX_PREPARED_BYTES = 200_000_000;
-/** Larger text files are data, not something to read or edit. */
-export const MAX_TEXT_BYTES = 5_000_000;
 
 /**
  * The text of documents by passage. A PDF or Word document is read once for all jobs: its blocks
@@ -152,7 +119,6 @@ export class DocumentLibrary {
   async prepare(files: AsyncIterable<FoundFile>): Promise<void> {
     const { signal } = this.#closing;
     const { found } = await documentsAmong(files, signal);
-    const slow = found.filter(({ reading }) => reading !== "text").slice(0, MAX_PREPARED_DOCUMENTS);
     let kept = 0;
     const read = async (file: FoundFile) => {
       if (await seemsIndexed(this.#bundles, this.#providers, file.path)) return { length: 0 };
@@ -160,7 +126,7 @@ export class DocumentLibrary {
       if (kept > MAX_PREPARED_LENGTH) this.#documents.delete(file.path);
       return { length: 0 };
     };
-    await this.#startReading(await smallOnes(slow), signal, read, 1).end;
+    await this.#startReading(await documentsToPrepare(found), signal, read, 1).end;
   }
 
   #startReading<Document extends { length: number }>(
@@ -229,7 +195,7 @@ export class DocumentLibrary {
       const { passages, ...remark } = await this.#word.read(path);
       return readDocument({ ...ONE_PAGE, ...remark }, passages);
     }
-    return reading === "pdf" ? this.#readPdf(path) : readText(path, size);
+    return reading === "pdf" ? this.#readPdf(path) : readTextDocument(path, size);
   }
 
   async #readPdf(path: string): Promise<ReadDocument> {
@@ -288,67 +254,6 @@ interface KnownDocument {
   length: number;
 }
 
-interface FoundDocument {
-  file: WalkedFile;
-  reading: Reading;
-}
-
-/** The files to read, in order of priority, and those left out. */
-export async function documentsAmong(files: AsyncIterable<WalkedFile>, signal: AbortSignal) {
-  const found: FoundDocument[] = [];
-  const unread: Shelf["unread"] = [];
-  let seen = 0;
-  for await (const file of files) {
-    signal.throwIfAborted();
-    if (++seen > MAX_FILES) break;
-    if (file.obstacle) {
-      unread.push({ name: file.name, reason: file.obstacle });
-      continue;
-    }
-    const reading = readingOf(file.path);
-    if (["pdf", "word", "text"].includes(reading)) found.push({ file, reading });
-    if (reading === "unsupported") unread.push({ name: file.name, reason: UNSUPPORTED });
-  }
-  if (seen > MAX_FILES) unread.push(restOf(`there are more than ${MAX_FILES} files`));
-  else if (found.length > MAX_DOCUMENTS) {
-    unread.push(restOf(`there are more than ${MAX_DOCUMENTS} documents`));
-  }
-  found.sort((a, b) => rankOf(a) - rankOf(b));
-  return { found: found.slice(0, MAX_DOCUMENTS), unread };
-}
-
-/** The documents that may be read unasked: none that is large, and not too much in all. */
-async function smallOnes(documents: readonly FoundDocument[]): Promise<FoundDocument[]> {
-  const small: FoundDocument[] = [];
-  let total = 0;
-  for (const document of documents) {
-    const size = await stat(document.file.path).then(
-      (stats) => stats.size,
-      () => Number.POSITIVE_INFINITY,
-    );
-    if (size > MAX_PREPARED_FILE_BYTES || total + size > MAX_PREPARED_BYTES) continue;
-    total += size;
-    small.push(document);
-  }
-  return small;
-}
-
-const PROSE = new Set(["md", "markdown", "txt", "text"]);
-
-/**
- * PDFs and Word files come first, then notes, then source code and data. All that lies in the folder
- * itself comes before what links lead to.
- */
-function rankOf({ file, reading }: FoundDocument): number {
-  const first = file.isLinked ? 3 : 0;
-  if (reading !== "text") return first;
-  return first + (PROSE.has(extensionOf(file.path)) ? 1 : 2);
-}
-
-function restOf(reason: string) {
-  return { name: "the rest", reason: `${reason}; search a folder of them` };
-}
-
 function blockReader(readers: DocumentReaders, version: string): RenditionProvider {
   return {
     id: "local",
@@ -359,48 +264,5 @@ function blockReader(readers: DocumentReaders, version: string): RenditionProvid
       converter: "local:pdf-blocks",
     }),
     carryOver: withEarlierBlocks,
-  };
-}
-
-async function readText(path: string, size: number): Promise<ReadDocument> {
-  if (size > MAX_TEXT_BYTES) throw new Error("it is too large to be read as text");
-  const pieces = await Array.fromAsync(textOf(bytesOf(path)));
-  return readDocument(ONE_PAGE, paragraphsOf(pieces.join("")));
-}
-
-/**
- * Lines that follow each other without an empty one between them, a dozen at most. A Markdown heading
- * stands by itself.
- */
-export function paragraphsOf(text: string): Passage[] {
-  const passages: Passage[] = [];
-  let lines: string[] = [];
-  const endAt = (end: number) => {
-    if (lines.length === 0) return;
-    const start = end - lines.length + 1;
-    const target = (name: string) => linesTarget(name, start, end);
-    passages.push({ text: lines.join(" "), pageIndex: 0, target });
-    lines = [];
-  };
-  for (const [index, line] of [...text.split("\n"), ""].entries()) {
-    const words = line.trim();
-    const isHeading = /^#{1,6}\s/.test(words);
-    if (!words || isHeading) endAt(index);
-    if (words) lines.push(words);
-    if (isHeading || lines.length === 12) endAt(index + 1);
-  }
-  return passages;
-}
-
-function readDocument(pages: Pages, passages: readonly Passage[]): ReadDocument {
-  let words: WordIndex | undefined;
-  return {
-    ...pages,
-    length: passages.reduce((sum, { text }) => sum + text.length, 0),
-    passages,
-    get words() {
-      words ??= indexWords(passages.map((passage) => passage.text));
-      return words;
-    },
   };
 }

@@ -1,4 +1,4 @@
-import type { ReadDocument } from "../documents/library.ts";
+import type { ReadDocument } from "../documents/read-document.ts";
 import {
   howToReadOn,
   lastShown,

@@ -1,0 +1,43 @@
+import type { BlockIndex } from "./block-index.ts";
+import { indexWords, type WordIndex } from "./passage-search.ts";
+
+/** A piece of a document that can be cited. */
+export interface Passage {
+  /** As a person sees it. */
+  text: string;
+  /** What stands above the columns, if it is the row of a table; empty if nothing does. */
+  columns?: string | undefined;
+  /** From 0; text documents have one page. */
+  pageIndex: number;
+  /** The destination of a link to it, given what the document is called. */
+  target: (name: string) => string;
+}
+
+/** What is known of a document's pages. */
+export interface Pages extends Omit<BlockIndex, "elements"> {
+  /** A sentence on what the passages leave out. */
+  remark?: string;
+}
+
+export const ONE_PAGE: Pages = { pageCount: 1, pagesWithoutText: [], outline: [] };
+
+export interface ReadDocument extends Pages {
+  /** How much text it has, in characters. */
+  length: number;
+  passages: readonly Passage[];
+  /** Made when the document is first searched. */
+  words: WordIndex;
+}
+
+export function readDocument(pages: Pages, passages: readonly Passage[]): ReadDocument {
+  let words: WordIndex | undefined;
+  return {
+    ...pages,
+    length: passages.reduce((sum, { text }) => sum + text.length, 0),
+    passages,
+    get words() {
+      words ??= indexWords(passages.map((passage) => passage.text));
+      return words;
+    },
+  };
+}
