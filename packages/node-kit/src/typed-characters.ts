@@ -71,7 +71,32 @@ export function typesetLike(document: string, text: string): string {
     );
   }
   if (document.includes("’") && !document.includes("'")) {
-    typeset = typeset.replace(/(?<![\p{L}\p{N}])'(?=\p{L}[^'\n]*')/gu, "‘").replaceAll("'", "’");
+    typeset = typeset
+      .replace(/(?<![\p{L}\p{N}])'(?=\p{L}[^'’\n]*['’])/gu, "‘")
+      .replaceAll("'", "’");
   }
   return typeset;
+}
+
+const QUOTATION_MARK = /["“”„‟«»]/g;
+
+/**
+ * A text with the quotation marks of the one that it replaces, in place of its plain ones. Only if both
+ * have as many, opening and closing in the same order.
+ */
+export function withMarksOf(replaced: string, text: string): string {
+  const marks = replaced.match(QUOTATION_MARK) ?? [];
+  const hasInnerSpaces = /«[\u00a0\u202f]/.test(replaced);
+  if (hasInnerSpaces || rolesOfMarks(replaced) !== rolesOfMarks(text)) return text;
+  let at = 0;
+  return text.replace(QUOTATION_MARK, (mark) => {
+    const present = marks[at++]!;
+    return mark === '"' ? present : mark;
+  });
+}
+
+function rolesOfMarks(text: string): string {
+  return Array.from(text.matchAll(QUOTATION_MARK), ({ index }) =>
+    /[\s([]/.test(text[index - 1] ?? " ") ? "(" : ")",
+  ).join("");
 }

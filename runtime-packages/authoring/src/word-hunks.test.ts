@@ -25,6 +25,26 @@ test.each([
   expect(wordHunks(before, parseInline(after))).toMatchObject(hunks);
 });
 
+test.each([
+  ["am „3. April“", '"3. April"', '"4. April"', "„4. April“"],
+  ["„a“ und „3. April”", '"3. April"', '"4. April"', "„4. April”"],
+  ['„3. April“ (6")', '"3.', '"4.', "„4."],
+  ["the “Big Dog”", '"Big Dog"', '"Cat" and "Big Dog"', "“Cat” and “Big Dog”"],
+  ['6", “Big Dog”', '"Big Dog"', '"Cat" and "Big Dog"', '"Cat" and "Big Dog"'],
+  ["« Big Dog »", "Big", '"Bad" Big', "« Bad » Big"],
+  ["a ‘new car’", "'new car'", "'old car'", "‘old car’"],
+])("in %j, both quotation marks of a pair are of one kind: %j to %j", (text, find, by, written) => {
+  expect([...replacementsIn(text, find, by).values()]).toEqual([written]);
+});
+
+test("a rewritten word keeps the quotation mark that was beside it", () => {
+  const hunks = wordHunks("am „3. April“, 5 Zoll", parseInline('am "**4.** April", 5 Zoll'));
+  expect(hunks).toMatchObject([
+    { old: "„3.", segments: [{ text: "„" }, { text: "4.", bold: true }] },
+  ]);
+  expect(wordHunks("„a“", plain('5" 6"'))).toMatchObject([{ segments: plain('5" 6"') }]);
+});
+
 test("a raised figure is told from one on the line, unless it stands behind a letter", () => {
   const [before, raised] = ["H2O: 106 or 5", "H₂O: 10⁶ or 5"];
   expect(wordHunks(before, plain("H2O: 10⁶ or 5"), raised)).toEqual([]);

@@ -1,6 +1,6 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { asTypedFigures, figuresOnTheLine, piecesByHeight } from "@kyr/node-kit/raised-figures.ts";
-import { asTyped, placesOf, typesetLike } from "@kyr/node-kit/typed-characters.ts";
+import { asTyped, placesOf, typesetLike, withMarksOf } from "@kyr/node-kit/typed-characters.ts";
 import type { InlineRun } from "./edit-lines.ts";
 
 /** One change of words. Everything but `segments` is taken from the old text. */
@@ -35,7 +35,8 @@ export function wordHunks(
   after: readonly InlineRun[],
   raised = before,
 ): WordHunk[] {
-  const newText = after.map(({ text }) => text).join("");
+  const newText = withMarksOf(before, after.map(({ text }) => text).join(""));
+  const runs = withText(after, newText);
   const a = tokens(before);
   const b = tokens(newText);
   const [oldStarts, newStarts] = [startsOf(a), startsOf(b)];
@@ -50,7 +51,7 @@ export function wordHunks(
         end--;
       }
       const isRaised = raised.slice(prefix.length, prefix.length + old.length) !== old;
-      const written = runsWithin(after, begin, end);
+      const written = runsWithin(runs, begin, end);
       const segments = isRaised ? written.flatMap(withHeights) : written;
       if (old !== "") return { prefix, old, segments, anchor: null };
       const next = a[oldStart];
@@ -62,6 +63,12 @@ export function wordHunks(
       return { prefix, old, segments, anchor };
     },
   );
+}
+
+/** The runs with another text of the same length. */
+function withText(runs: readonly InlineRun[], text: string): InlineRun[] {
+  const starts = startsOf(runs.map((run) => run.text));
+  return runs.map((run, at) => ({ ...run, text: text.slice(starts[at], starts[at + 1]) }));
 }
 
 /** The run, cut where its figures stand at another height. */
@@ -111,8 +118,13 @@ function matchesOf(words: string, text: string): Set<string> {
 }
 
 function replacementIn(match: string, find: string, replacement: string): string {
-  const [present, old, fresh] = [tokens(match), tokens(find), tokens(replacement)];
-  for (const [before, now] of commonTokens(old, fresh)) fresh[now] = present[before]!;
+  const [present, old] = [tokens(match), tokens(find)];
+  const fresh = tokens(withMarksOf(match, replacement));
+  for (const [before, now] of commonTokens(old, tokens(replacement))) {
+    // The other quotation mark of the pair may stand at a new word.
+    const isHalfQuoted = fresh[now]!.split('"').length === 2;
+    if (!isHalfQuoted) fresh[now] = present[before]!;
+  }
   return fresh.join("");
 }
 
