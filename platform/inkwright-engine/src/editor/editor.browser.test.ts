@@ -23,6 +23,8 @@ import {
   deleted,
   docxOf,
   inserted,
+  listItem,
+  NUMBERING,
   note,
   noteReference,
   PIXEL_PNG,
@@ -170,6 +172,33 @@ test("text and pictures that are cut come back in their places, as wide as they 
     .toBe(`<p>abLogo: [picture of ${widths[0]}] and</p><p>[picture of ${widths[1]}]ove</p><p/>`);
   await press("{Control+z}");
   await expect.poll(contents).toBe("<p>above</p><p/>");
+});
+
+test("what was cut comes back as it was in a newer version of the file, also if its list is gone", async () => {
+  const parts = { comments: comment("Too high?", ann(1)), numbering: NUMBERING };
+  const { document, editor, select, root } = await mountEditor(
+    docxOf([paragraph("above"), listItem(commented("price", 1)), paragraph("end")], parts),
+  );
+  const clipboardData = new DataTransfer();
+  const send = (type: string) =>
+    root
+      .querySelector(".sheets")!
+      .dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
+  select([1, 0], [2, 0]);
+  send("cut");
+  const newer = await reopened(document);
+  editor.setCurrentDocument(newer, { keepsPlace: true });
+  select([0, 0]);
+  send("paste");
+  await expect
+    .poll(() => markupOf(newer))
+    .toContain('<numId val="1"/></numPr></pPr><commentRangeStart id="1"/><r><t>price<');
+  const renamed = { ...parts, numbering: NUMBERING.replaceAll('"decimal"', '"upperRoman"') };
+  const other = await openFixture([paragraph("above"), paragraph("end")], renamed);
+  editor.setCurrentDocument(other, { keepsPlace: true });
+  select([0, 0]);
+  send("paste");
+  await expect.poll(() => markupOf(other)).toContain('<numId val="3"/></numPr></pPr><r><t>price<');
 });
 
 test("pictures that are too many for the clipboard can be pasted here, and are missed elsewhere", async () => {

@@ -1,5 +1,5 @@
 import { imageInfoOf } from "../model/image-info.ts";
-import { relatedPart, storyPartsOf } from "../model/parts.ts";
+import { relatedPart, relatedXml, storyPartsOf } from "../model/parts.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
 import { type PackageState, partBytes, partXml, withPartXml } from "../package/package.ts";
 import {
@@ -8,6 +8,7 @@ import {
   relationshipById,
   relationshipsOf,
 } from "../package/relationships.ts";
+import { markupOf } from "../xml/serialize.ts";
 import { element, elementsOf, withAppended, type XmlElement, type XmlNode } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
 import {
@@ -30,6 +31,16 @@ const NOTE_REFERENCES = new Map<string, NoteKind>([
   ["w:footnoteReference", "footnote"],
   ["w:endnoteReference", "endnote"],
 ]);
+
+/** Whether a state of a document has the styles and lists of another one, so that their names mean the same. */
+export function hasDefinitionsOf(state: PackageState, other: PackageState): boolean {
+  return (["styles", "numbering"] as const).every((kind) => {
+    const [current, needed] = [state, other].map((each) => relatedXml(each, kind));
+    if (current === needed) return true;
+    const known = new Set(elementsOf(current).map(markupOf));
+    return elementsOf(needed).every((definition) => known.has(markupOf(definition)));
+  });
+}
 
 /**
  * Makes a copy of an excerpt for another place of its document, and brings the notes, pictures and links that it

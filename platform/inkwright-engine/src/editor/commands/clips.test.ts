@@ -23,6 +23,7 @@ import {
   picture,
   run,
   table,
+  textBox,
   zipOf,
 } from "../../testing/docx-fixture.ts";
 import {
@@ -365,15 +366,22 @@ test("nothing that one doesn't read leaves a document with a copied passage", as
         commented(".", 3),
         field("REF hidden_bookmark", " Regards"),
         BOOKMARK,
+        textBox([run(" In a box"), deleted(" or not", ann(6))].join("")),
       ]),
-      paragraph(run("All hidden", "<w:vanish/>"), "<w:rPr><w:vanish/></w:rPr>"),
+      paragraph(
+        [
+          run("All hidden", "<w:vanish/>"),
+          textBox("Hidden").replace("<w:r>", "<w:r><w:rPr><w:vanish/></w:rPr>"),
+        ],
+        "<w:rPr><w:vanish/></w:rPr>",
+      ),
       paragraph("not selected"),
     ],
     { comments: comment("Really?", ann(3)) },
   );
-  const files = partsOf(packageBytes(documentOfClip(copy([0, 0], [1]))));
+  const files = partsOf(packageBytes(documentOfClip(copy([0, 0], [2]))));
   const all = Object.values(files).join("");
-  expect(all.replace(/<.*?>/g, "").trim()).toBe("We offer 900 euros net. Regards5.2");
+  expect(all.replace(/<.*?>/g, "").trim()).toBe("We offer 900 euros net. Regards5.2 In a box");
   expect(all).not.toMatch(/Ann|Secretary|bookmark|REF|comment|rsid/);
 });
 

@@ -64,6 +64,7 @@ export class Session {
   showsHiddenText = false;
   #mode: EditorMode = "edit";
   #isModeLocked = false;
+  #document!: symbol;
   #store!: DocumentStore;
   #snapshot!: Snapshot;
   #unsubscribe: (() => void) | undefined;
@@ -84,6 +85,11 @@ export class Session {
 
   get snapshot(): Snapshot {
     return this.#snapshot;
+  }
+
+  /** Stands for the open document, whichever version of its file shows. */
+  get document(): symbol {
+    return this.#document;
   }
 
   get store(): DocumentStore {
@@ -112,6 +118,7 @@ export class Session {
   /** Starts on a document, with an empty history. */
   open(store: DocumentStore): void {
     const state = withRoomToType(store.state);
+    this.#document = Symbol();
     [this.#done, this.#undone] = [[], []];
     this.#show(store, { state, selection: startOfDocument(state) });
   }

@@ -1,4 +1,4 @@
-import type { DocumentStore } from "../../document/store.ts";
+import { hasDefinitionsOf } from "../../edits/transplant.ts";
 import type { OutlinePicture } from "../../formats/outline.ts";
 import { extentOf } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
@@ -41,7 +41,7 @@ const DOCUMENT_TYPE = "application/x-inkwright-document";
 const MOST_UNPACKED_MEGABYTES = 60;
 
 /** The piece of a document that was copied last on this page. */
-let lastClip: { name: string; store: DocumentStore; clip: Clip } | undefined;
+let lastClip: { name: string; document: symbol; clip: Clip } | undefined;
 
 /** The emphasis that travels through the clipboard, by its tag. */
 const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
@@ -50,11 +50,11 @@ const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
  * Puts the selection on the clipboard, as text and as HTML, which also holds its pictures. In the same document,
  * `readClip` finds it as it was.
  */
-export function writeSelection({ snapshot, store }: Session, data: DataTransfer): void {
+export function writeSelection({ snapshot, document: own }: Session, data: DataTransfer): void {
   const { state, selection } = snapshot;
   const clip = clipOf(snapshot);
   if (clip) {
-    lastClip = { name: crypto.randomUUID(), store, clip };
+    lastClip = { name: crypto.randomUUID(), document: own, clip };
     data.setData(CLIP_TYPE, lastClip.name);
     const { startsWhole, endsWhole } = clip;
     const document = packageBytes(documentOfClip(clip)).toBase64();
@@ -106,10 +106,14 @@ export function writeSelection({ snapshot, store }: Session, data: DataTransfer)
   data.setData("text/html", paragraphs.join(""));
 }
 
-/** What is on the clipboard, if it was copied in this document. */
-export function readClip({ store }: Session, data: DataTransfer): Clip | undefined {
-  const isOwn = lastClip?.store === store && data.getData(CLIP_TYPE) === lastClip.name;
-  return isOwn ? lastClip!.clip : undefined;
+/**
+ * What is on the clipboard, if it was copied in this document and its styles and lists are still there. Undoing may
+ * have taken them away, and another program gives them other names.
+ */
+export function readClip({ document, snapshot }: Session, data: DataTransfer): Clip | undefined {
+  if (lastClip?.document !== document || data.getData(CLIP_TYPE) !== lastClip.name)
+    return undefined;
+  return hasDefinitionsOf(snapshot.state, lastClip.clip.state) ? lastClip.clip : undefined;
 }
 
 /** What was copied in another document, also in another window; nothing if the clipboard has something else. */
