@@ -1,3 +1,4 @@
+import { withReadableBoxes } from "@kyr/node-kit/tick-boxes.ts";
 import type { Piece } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
@@ -23,7 +24,8 @@ export function textOf(
 /** The text of pieces as a person sees it. */
 export function shownText(pieces: readonly Piece[]): string {
   // Struck-out words that follow each other are struck out as one.
-  return textOf(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
+  const text = textOf(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
+  return withReadableBoxes(text);
 }
 
 /** The cells of a table's row as a person sees them, with a "|" between them, also around an empty one. */

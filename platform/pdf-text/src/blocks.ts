@@ -3,13 +3,15 @@ import { rowText, shownText, textOf } from "./block-text.ts";
 import { cellsOf } from "./cells.ts";
 import { regionsOf } from "./columns.ts";
 import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
-import { type PageEntry, withEntries } from "./entries.ts";
+import { type PageEntry, placesOf, withEntries } from "./entries.ts";
 import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
+import { asStroke, paintedPaths } from "./painted-paths.ts";
 import { type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
-import { paintedBoxes, withStrikes } from "./struck-out.ts";
+import { withStrikes } from "./struck-out.ts";
 import { type TableRow, tableRows } from "./tables.ts";
+import { withTickBoxes } from "./tick-boxes.ts";
 
 /** A paragraph, heading, table row or other piece of text that belongs together. */
 export interface TextBlock {
@@ -29,8 +31,13 @@ export async function pageBlocks(
 ): Promise<TextBlock[]> {
   const toPage = page.getViewport({ scale: 1 }).transform as Matrix;
   const content = await page.getTextContent({ includeMarkedContent: true });
-  const texts = withStrikes(drawnTexts(content, toPage), paintedBoxes(content));
-  return blocksOf(withEntries(texts, entries, toPage));
+  const painted = paintedPaths(content);
+  const paths = painted.flatMap((one) => one.paths);
+  const texts = withStrikes(drawnTexts(content, toPage), paths);
+  const places = placesOf(entries);
+  const strokes = { paths: places.strokes.map(asStroke), isStroked: true };
+  const all = withEntries(texts, entries, toPage);
+  return blocksOf(withTickBoxes(all, [...painted, strokes], places.texts));
 }
 
 /** Arranges texts into blocks by their positions. The drawing order decides only what those leave open. */

@@ -1,5 +1,6 @@
 import type { TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
 import { type Bounds, boundsOfPoints, type Matrix, type Point, transformed } from "./geometry.ts";
+import { seenSymbols } from "./symbol-fonts.ts";
 
 /** A run of text as a page draws it. All but `bounds` is in the PDF's own space, where y points up. */
 export interface DrawnText {
@@ -16,6 +17,8 @@ export interface DrawnText {
   bounds: Bounds;
   /** How far from its start each letter ends. */
   letterEnds?: readonly number[] | undefined;
+  /** What a person sees in its place, if that is more than its letters say: a box to tick, or one before it. */
+  seen?: string | undefined;
   /** A line is drawn through it. */
   isStruck?: true;
   /** Set for what was entered into a form: a field's text, or the mark of a check box. */
@@ -71,6 +74,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
     size: size || 1,
     font: item.fontName,
     letterEnds: (item as TextItem & Pick<DrawnText, "letterEnds">).letterEnds,
+    seen: seenSymbols(item),
     bounds: boundsOfPoints(corners.map((point) => transformed(point, toPage))),
   };
 }

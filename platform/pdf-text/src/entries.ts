@@ -1,8 +1,9 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import type { DrawnText } from "./drawn-text.ts";
 import { boundsOfPoints, type Matrix, type Point, transformed } from "./geometry.ts";
+import type { Box } from "./painted-paths.ts";
 
-/** What is used of pdf.js's description of a form widget, or of a text that was typed onto a page. */
+/** What is used of pdf.js's description of a form widget, or of what was typed or drawn onto a page. */
 interface Annotation {
   id: string;
   pageIndex: number;
@@ -15,7 +16,7 @@ interface Annotation {
   fieldName?: string;
   fieldType?: string;
   fieldValue?: string | string[] | null;
-  rect: [left: number, bottom: number, right: number, top: number];
+  rect: Box;
   /** The rotation of the widget's content, in degrees. */
   rotation?: number;
   password?: boolean;
@@ -52,7 +53,7 @@ const BLANK = /(_{3,})/;
 /** What people have added to a printed page. */
 export interface PageEntry {
   annotation: Annotation;
-  /** In square brackets, to distinguish it from the printed text around it. */
+  /** In square brackets, to distinguish it from the printed text around it. Empty for an empty field and a pen stroke. */
   text: string;
 }
 
@@ -65,17 +66,17 @@ export async function readEntries(
   unreadable: Set<number>,
 ): Promise<Map<number, PageEntry[]>> {
   const { AnnotationType } = await import("pdfjs-dist/legacy/build/pdf.mjs");
-  const types = new Set([AnnotationType.FREETEXT, AnnotationType.WIDGET]);
+  const { FREETEXT, WIDGET, INK, LINE, POLYLINE, STAMP } = AnnotationType;
+  const types = new Set([FREETEXT, WIDGET, INK, LINE, POLYLINE, STAMP]);
   // A broken form must not keep the document from being read.
   const [annotations, signatures] = (await Promise.all([
     document.getAnnotationsByType(types, unreadable).catch(() => null),
     document.getSignatures().catch(() => null),
   ])) as [Annotation[] | null, Signature[] | null];
   const signatureOf = signatureFinder(annotations ?? [], signatures ?? []);
-  const entries = (annotations ?? []).flatMap((annotation) => {
-    const text = annotation.annotationFlags & UNSEEN ? "" : shownText(annotation, signatureOf);
-    return text ? { annotation, text } : [];
-  });
+  const entries = (annotations ?? [])
+    .filter(({ annotationFlags }) => !(annotationFlags & UNSEEN))
+    .map((annotation) => ({ annotation, text: shownText(annotation, signatureOf) }));
   return Map.groupBy(entries, ({ annotation }) => annotation.pageIndex);
 }
 
@@ -85,9 +86,21 @@ export function withEntries(
   entries: readonly PageEntry[],
   toPage: Matrix,
 ): DrawnText[] {
-  if (entries.length === 0) return texts;
-  const added = entries.map(({ annotation, text }) => entryAt(annotation, text, toPage));
+  const shown = entries.filter(({ text }) => text);
+  if (shown.length === 0) return texts;
+  const added = shown.map(({ annotation, text }) => entryAt(annotation, text, toPage));
   return [...texts.flatMap(withoutBlanks), ...added];
+}
+
+/** Where a form's fields and typed texts are, and where something was drawn with a pen or stamped. */
+export function placesOf(entries: readonly PageEntry[]): { texts: Box[]; strokes: Box[] } {
+  const isText = ({ annotation: { subtype } }: PageEntry) =>
+    subtype === "Widget" || subtype === "FreeText";
+  const rects = (some: readonly PageEntry[]) => some.map(({ annotation }) => annotation.rect);
+  return {
+    texts: rects(entries.filter(isText)),
+    strokes: rects(entries.filter((entry) => !isText(entry))),
+  };
 }
 
 type SignatureFinder = (field: Annotation) => Signature | undefined;

@@ -16,6 +16,8 @@ export interface Piece {
   size: number;
   font?: string | undefined;
   isStruck?: true | undefined;
+  /** What a person sees in place of its text. Not set if it has parts. */
+  seen?: string | undefined;
   /** The places of its first and last run in the drawing order. */
   first: number;
   last: number;
@@ -38,12 +40,12 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const chains: Piece[][] = [];
   for (const [index, drawn] of texts.entries()) {
-    const { text, origin, length, size, font, isStruck, bounds, entry } = drawn;
+    const { text, origin, length, size, font, isStruck, seen, bounds, entry } = drawn;
     const left = origin[0] * cos + origin[1] * sin;
     const baseline = origin[0] * sin - origin[1] * cos;
     const right = left + length;
     const places = { left, right, baseline, first: index, last: index, bounds };
-    const run = { text, size, font, isStruck, entry, ...places };
+    const run = { text, size, font, isStruck, seen, entry, ...places };
     const chain = chains.at(-1);
     if (chain && follows(chain.at(-1)!, run)) {
       // pdf.js reports the spaces before runs to the right, but none before a run to the left.
@@ -122,6 +124,7 @@ export function joined(pieces: readonly Piece[]): Piece {
 export function merged(parts: readonly Piece[], text: string): Piece {
   const main = parts.reduce((a, b) => (b.right - b.left > a.right - a.left ? b : a));
   const piece = { ...main, text: text.trim() };
+  if (parts.length > 1) piece.seen = undefined;
   for (const { left, right, size, first, last, bounds } of parts) {
     if (size < 1.5 * main.size) piece.size = Math.max(piece.size, size);
     piece.left = Math.min(piece.left, left);

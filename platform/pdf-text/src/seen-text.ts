@@ -5,22 +5,35 @@ import { NARROWEST_SPACE, type Piece, partsOf } from "./pieces.ts";
 const MAX_SIZE = 0.92;
 const MIN_RISE = 0.2;
 const MIN_FALL = 0.05;
+/** A text without the spaces around it. */
+const LETTERS = /\S(?:.*\S)?/su;
 
 /**
- * The text of a piece as a person sees it: raised and lowered figures in their own characters, and what is
- * struck out between tildes.
+ * The text of a piece as a person sees it: raised and lowered figures in their own characters, what is
+ * struck out between tildes, and boxes to tick that no letters stand for.
  */
 export function seenText(piece: Piece): string {
   const parts = partsOf(piece);
   const onLine = parts.find(({ size }) => size === piece.size) ?? piece;
-  const isPlain = ({ size, isStruck }: Piece) => !isStruck && size > MAX_SIZE * piece.size;
-  if (parts.every(isPlain)) return piece.text;
+  const isPlain = ({ size, isStruck, seen }: Piece) =>
+    !isStruck && seen === undefined && size > MAX_SIZE * piece.size;
+  if (parts.every(isPlain)) return withShadedBoxes(piece.text);
   const texts = parts.map((part, index) => {
     const height = heightOf(part, onLine, parts[index - 1]);
     const text = height ? figuresAt(height, part.text) : part.text;
-    return part.isStruck ? text.replace(/\S(?:.*\S)?/su, "~~$&~~") : text;
+    const seen = text.replace(LETTERS, (letters) => part.seen ?? letters);
+    return part.isStruck ? seen.replace(LETTERS, "~~$&~~") : seen;
   });
-  return texts.join("");
+  return withShadedBoxes(texts.join(""));
+}
+
+/**
+ * Shaded boxes and filled squares may be the bullets of a list. Both in one line are boxes to tick, and the
+ * filled ones are ticked.
+ */
+function withShadedBoxes(text: string): string {
+  if (!/[❏❐❑❒]/.test(text) || !/[☑☒■✔✖✘]/.test(text)) return text;
+  return text.replace(/[❏❐❑❒]/g, "☐").replace(/[■✔✖✘]/g, "☒");
 }
 
 function heightOf(part: Piece, onLine: Piece, before?: Piece): FigureHeight | undefined {
