@@ -1,5 +1,12 @@
 import { inflateSync } from "node:zlib";
-import { PDFDocument, PDFName } from "@cantoo/pdf-lib";
+import {
+  PDFDict,
+  PDFDocument,
+  type PDFHexString,
+  PDFName,
+  PDFString,
+  type PDFTextField,
+} from "@cantoo/pdf-lib";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { pageTexts } from "@kyr/pdf-text/document-text.ts";
@@ -56,21 +63,35 @@ test.each<[string, Operation<BufferOutput | BufferOutput[]>]>([
   expect((await Promise.all(results.map(pagesOf))).join(" | ")).toBe(expected);
 });
 
-test("each copy of a form keeps its own values when they are merged", async () => {
-  const formOf = async (name: string) => {
+test("each copy of a form keeps its own values and sums when they are merged", async () => {
+  const formOf = async (rent: string) => {
     const pdf = await PDFDocument.create();
     for (const _ of ["first", "second"]) pdf.addPage();
-    const field = pdf.getForm().createTextField("person.name");
-    for (const page of pdf.getPages()) field.addToPage(page);
-    field.setText(name);
+    const fields = ["costs.rent", "costs.sum"].map((name) => pdf.getForm().createTextField(name));
+    for (const page of pdf.getPages()) for (const field of fields) field.addToPage(page);
+    fields[0]!.setText(rent);
+    const JS = PDFString.of('AFSimple_Calculate("SUM", new Array("costs.rent"));');
+    const calculation = pdf.context.obj({ C: { S: "JavaScript", JS } });
+    fields[1]!.acroField.dict.set(PDFName.of("AA"), calculation);
     return pdf.save();
   };
-  const [anna, ben] = [await formOf("Anna"), await formOf("Ben")];
-  const { buffer } = await (await start()).client.merge([anna, ben, anna]);
-  const form = (await PDFDocument.load(buffer)).getForm();
-  const names = ["person.name", "person (2).name", "person (3).name"];
-  expect(form.getFields().map((field) => field.getName())).toEqual(names);
-  expect(names.map((name) => form.getTextField(name).getText())).toEqual(["Anna", "Ben", "Anna"]);
+  const [low, high] = [await formOf("900"), await formOf("1200")];
+  const { buffer } = await (await start()).client.merge([low, high, low]);
+  const merged = (await PDFDocument.load(buffer)).getForm().getFields();
+  const shown = merged.map((field) => {
+    const events = field.acroField.dict.lookupMaybe(PDFName.of("AA"), PDFDict);
+    const script = events?.lookup(PDFName.of("C"), PDFDict).lookup(PDFName.of("JS"));
+    const sum = script && /"(costs.*)"/.exec((script as PDFHexString).decodeText())?.[1];
+    return `${field.getName()} = ${sum ?? (field as PDFTextField).getText()}`;
+  });
+  expect(shown).toEqual([
+    "costs.rent = 900",
+    "costs.sum = costs.rent",
+    "costs (2).rent = 1200",
+    "costs (2).sum = costs (2).rent",
+    "costs (3).rent = 900",
+    "costs (3).sum = costs (3).rent",
+  ]);
 });
 
 /** Each page draws a form that draws another one with the text. All share one list of resources. */

@@ -1,20 +1,26 @@
 import {
+  decodePDFRawStream,
   PDFArray,
   PDFDict,
   PDFDocument,
   PDFHexString,
   PDFName,
   type PDFObject,
+  PDFRawStream,
   PDFString,
 } from "@cantoo/pdf-lib";
 
 const FIELDS = PDFName.of("Fields");
 const KIDS = PDFName.of("Kids");
 const NAME = PDFName.of("T");
+const EVENTS = PDFName.of("AA");
+const CALCULATION = PDFName.of("C");
+const SCRIPT = PDFName.of("JS");
 
 /**
  * Gives the fields of each source names of their own: "name", "name (2)". Fields of one name are one field
- * to every reader, and would all change together. `sources` has the source of each page.
+ * to every reader, and would all change together. The sums of a copy are those of its own fields, too.
+ * `sources` has the source of each page.
  */
 export async function withOwnFieldNames(
   bytes: Uint8Array,
@@ -26,20 +32,30 @@ export async function withOwnFieldNames(
     for (const widget of elementsOf(node.Annots())) sourceByPart.set(widget, sources[index]!);
   }
   const names = new OwnNames();
+  const calculations = new Map<PDFDict, number>();
   let isChanged = false;
   for (const field of elementsOf(pdf.catalog.getAcroForm()?.dict.lookup(FIELDS))) {
-    const source = [...partsOf(field)].flatMap((part) => sourceByPart.get(part) ?? [])[0];
-    const name = field.lookup(NAME);
-    if (source === undefined || !(name instanceof PDFString || name instanceof PDFHexString)) {
-      continue;
+    const parts = [...partsOf(field)];
+    const source = parts.flatMap((part) => sourceByPart.get(part) ?? [])[0];
+    const name = textOf(field.lookup(NAME));
+    if (source === undefined || name === undefined) continue;
+    for (const part of parts) {
+      const calculation = dictAt(dictAt(part, EVENTS), CALCULATION);
+      if (calculation) calculations.set(calculation, source);
     }
-    const text = name.decodeText();
-    const own = names.nameFor(text, source);
-    if (own === text) continue;
+    const own = names.nameFor(name, source);
+    if (own === name) continue;
     field.set(NAME, PDFHexString.fromText(own));
     isChanged = true;
   }
-  return isChanged ? pdf.save({ updateFieldAppearances: false }) : bytes;
+  if (!isChanged) return bytes;
+  for (const [calculation, source] of calculations) {
+    // The names of the fields that are added up lie between quotation marks.
+    const script = textOf(calculation.lookup(SCRIPT));
+    const own = script?.replace(/(?<=["'])[^"'.]+/g, (name) => names.find(name, source) ?? name);
+    if (own !== undefined && own !== script) calculation.set(SCRIPT, PDFHexString.fromText(own));
+  }
+  return pdf.save({ updateFieldAppearances: false });
 }
 
 class OwnNames {
@@ -47,17 +63,22 @@ class OwnNames {
   readonly #bySource = new Map<string, string>();
   readonly #copies = new Map<string, number>();
 
+  /** The name that a source's field was given. */
+  find(name: string, source: number): string | undefined {
+    return this.#bySource.get(`${source} ${name}`);
+  }
+
   nameFor(name: string, source: number): string {
-    const key = `${source} ${name}`;
-    let own = this.#bySource.get(key) ?? name;
-    if (this.#bySource.has(key)) return own;
+    const known = this.find(name, source);
+    if (known !== undefined) return known;
+    let own = name;
     while (this.#taken.has(own)) {
       const copy = (this.#copies.get(name) ?? 1) + 1;
       this.#copies.set(name, copy);
       own = `${name} (${copy})`;
     }
     this.#taken.add(own);
-    this.#bySource.set(key, own);
+    this.#bySource.set(`${source} ${name}`, own);
     return own;
   }
 }
@@ -74,4 +95,17 @@ function elementsOf(list: PDFObject | undefined): PDFDict[] {
   return Array.from({ length: list.size() }, (_, index) => list.lookup(index)).filter(
     (each) => each instanceof PDFDict,
   );
+}
+
+function dictAt(dict: PDFDict | undefined, key: PDFName): PDFDict | undefined {
+  const value = dict?.lookup(key);
+  return value instanceof PDFDict ? value : undefined;
+}
+
+/** The text of a string, or of a stream, in which long scripts are kept. */
+function textOf(value: PDFObject | undefined): string | undefined {
+  if (value instanceof PDFString || value instanceof PDFHexString) return value.decodeText();
+  if (!(value instanceof PDFRawStream)) return undefined;
+  const bytes = decodePDFRawStream(value).decode();
+  return PDFHexString.of(Buffer.from(bytes).toString("hex")).decodeText();
 }
