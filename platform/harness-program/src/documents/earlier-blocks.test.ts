@@ -31,3 +31,9 @@ test("an index keeps the blocks that only earlier ones had, each once, and not w
   ]);
   expect(merged(first, first)).toEqual(first);
 });
+
+test("an index keeps every cell of an earlier table", () => {
+  const cells = [..."abcdef"].map((id) => ({ id }));
+  const { earlier } = merged({ elements: [{ id: "table", cells }] }, { elements: [] });
+  expect(earlier).toEqual([{ id: "table" }, ...cells]);
+});

@@ -20,14 +20,15 @@ export function withEarlierBlocks(earlier: Uint8Array, next: Uint8Array): Uint8A
     (bytes): StoredIndex => JSON.parse(new TextDecoder().decode(bytes)),
   ) as [StoredIndex, StoredIndex];
   const present = new Set(flat(now.elements).map(({ id }) => id));
-  const lost = [...flat(before.elements), ...(before.earlier ?? [])].filter(({ id }) => {
+  const replaced = flat(before.elements);
+  const lost = [...replaced, ...(before.earlier ?? [])].filter(({ id }) => {
     const isLost = !present.has(id);
     present.add(id);
     return isLost;
   });
   if (lost.length === 0) return next;
   // With every change of the reader, the index would grow.
-  const kept = lost.slice(0, 2 * before.elements.length);
+  const kept = lost.slice(0, 2 * replaced.length);
   return new TextEncoder().encode(JSON.stringify({ ...now, earlier: kept }));
 }
 
