@@ -65,6 +65,7 @@ export interface View {
   removeOverlay(id: string): void;
   textSelection(): TextSelection | null;
   selectedAnnotation(): SelectedAnnotation | null;
+  finishInput(): Promise<void>;
   export(): Promise<Uint8Array>;
   /** Loads the script operations, which most viewers never need. */
   scriptOperations(): Promise<ScriptOperations>;

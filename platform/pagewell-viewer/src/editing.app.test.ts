@@ -65,6 +65,22 @@ async function view(bytes: Uint8Array, { newPage } = browser) {
   };
 }
 
+test("a highlight that is still being made is an edit once the input is finished", async () => {
+  const viewer = await view(await leasePdf());
+  await dragAcross(viewer.page, viewer.deposit);
+  await viewer.frame.locator(".textLayer .highlightButton").waitFor();
+  const edits = await viewer.run(async ({ instance, edits }) => {
+    const button = ".textLayer .highlightButton";
+    instance.contentDocument.querySelector<HTMLElement>(button)!.click();
+    await instance.finishInput();
+    return [...edits];
+  });
+  expect(edits).toEqual(["annotations.create"]);
+  await viewer.button("Done").click();
+  await viewer.run(({ instance }) => instance.finishInput());
+  await viewer.save();
+});
+
 test("a highlight is made, recoloured, commented on and undone, one version for each save", async () => {
   const viewer = await view(await leasePdf());
   const { page, frame } = viewer;

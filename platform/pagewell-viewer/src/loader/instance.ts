@@ -75,6 +75,9 @@ export function createInstance(
       return selected && { toArray: () => [annotationValue(selected)] };
     },
 
+    /** Resolves when every edit that the person has asked for is made and reported. */
+    finishInput: () => fromFrame(unloaded, () => view.finishInput()),
+
     /** The whole file. Every export is incremental: the previous one plus at most one revision. */
     exportPDF: async (_options?: { incremental: true }): Promise<ArrayBuffer> =>
       new Uint8Array(await fromFrame(unloaded, () => view.export())).buffer,

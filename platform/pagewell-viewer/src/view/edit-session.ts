@@ -56,6 +56,12 @@ export class EditSession implements ScriptTarget {
     return this.#afterPendingEdits(async () => this.#writer.export());
   }
 
+  /** Resolves when the event of every edit that the person has asked for has been emitted. */
+  async finishInput(): Promise<void> {
+    await this.tools.untilReady();
+    this.#watcher.check();
+  }
+
   /** Emits the event for a change that no input event announces. */
   lookForEdits(): void {
     this.#watcher.checkSoon();

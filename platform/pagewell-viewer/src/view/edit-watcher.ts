@@ -51,7 +51,7 @@ export class EditWatcher {
   }
 
   get current(): Snapshot {
-    this.#check();
+    this.check();
     return this.#snapshot;
   }
 
@@ -60,7 +60,7 @@ export class EditWatcher {
    * reported when it was typed.
    */
   settle(commit: () => void): Snapshot {
-    this.#check();
+    this.check();
     commit();
     this.#snapshot = this.#read();
     return this.#snapshot;
@@ -79,10 +79,11 @@ export class EditWatcher {
 
   /** Looks for edits once pdf.js's own listeners for the current event have run. */
   checkSoon(): void {
-    this.#timer ??= setTimeout(() => this.#check());
+    this.#timer ??= setTimeout(() => this.check());
   }
 
-  #check(): void {
+  /** Emits the event for each edit that has not been reported. */
+  check(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     const previous = this.#snapshot;

@@ -48,6 +48,8 @@ export class Tools {
   #manager: AnnotationEditorUIManager | undefined;
   #request: ModeRequest | undefined;
   #lastTool: InteractionMode | null = null;
+  /** The change of tool under way. What the person has asked for with the new one is done at its end. */
+  #change: PromiseWithResolvers<void> | undefined;
 
   /** `mayAnnotate` is asked before a tool takes effect. */
   constructor(pages: Pages, state: ViewStateStore, mayAnnotate: () => Promise<boolean>) {
@@ -61,6 +63,10 @@ export class Tools {
     for (const name of ["switchannotationeditormode", "showannotationeditorui"]) {
       events.on(name, (request: ModeRequest) => this.#followRequest(request));
     }
+    events.on("annotationeditormodechanged", ({ mode }: ModeRequest) => {
+      if (mode === EDITOR_MODES.get(state.current.interactionMode)) this.#endChange();
+    });
+    events.on("pagesdestroy", () => this.#endChange());
     events.on("pagesinit", () => this.#applyTool());
     state.follow("interactionMode", () => this.#applyTool());
     // pdf.js ends a stroke in a later listener. If the next one has begun by then, it must go on.
@@ -73,6 +79,11 @@ export class Tools {
       if (key === "Shift") setTimeout(() => this.#highlightEachPage());
     });
     for (const type of ["paste", "drop"] as const) addEventListener(type, refuseFiles, true);
+  }
+
+  /** Resolves when no change of tool is under way. */
+  async untilReady(): Promise<void> {
+    await this.#change?.promise;
   }
 
   /** Whether an annotation is selected or being typed. */
@@ -167,8 +178,14 @@ export class Tools {
     this.#state.update({ interactionMode: tool });
   }
 
+  #endChange(): void {
+    this.#change?.resolve();
+    this.#change = undefined;
+  }
+
   async #applyTool(): Promise<void> {
     if (!this.#manager) return;
+    this.#change ??= Promise.withResolvers();
     if (this.#state.current.interactionMode && !(await this.#mayAnnotate())) {
       return this.#state.update({ interactionMode: null });
     }
@@ -178,7 +195,10 @@ export class Tools {
     this.#request = undefined;
     this.#lastTool = tool ?? this.#lastTool;
     this.#manager.commitOrRemove();
-    this.#pages.viewer.annotationEditorMode = { ...request, mode };
+    const { viewer } = this.#pages;
+    // The published type is that of the setter.
+    if (Object.is(viewer.annotationEditorMode, mode)) this.#endChange();
+    else viewer.annotationEditorMode = { ...request, mode };
   }
 }
 

@@ -138,6 +138,7 @@ function viewOf({ pages, state, place, edits, tools, scriptOperations }: Parts):
     removeOverlay: (id) => overlays.remove(id),
     textSelection: () => textSelection(pages),
     selectedAnnotation: () => tools.selectedAnnotation(),
+    finishInput: () => edits.finishInput(),
     export: () => edits.export(),
     scriptOperations,
   };

@@ -32,7 +32,7 @@ export function liveDocumentOps(instance: PagewellInstance) {
     () => instance.exportPDF({ incremental: true }),
   );
   return {
-    live,
+    live: { ...live, finishTyping: () => instance.finishInput() },
     /** Returns a function that removes the listener. */
     onEdited(listener: () => void): () => void {
       listeners.add(listener);

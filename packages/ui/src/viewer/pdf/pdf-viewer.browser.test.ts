@@ -19,6 +19,7 @@ function installSdk() {
     viewState: { currentPageIndex: 2 },
     setViewState: vi.fn(),
     jumpToRect: vi.fn(),
+    finishInput: async () => events.dispatchEvent(new Event("annotations.create")),
     exportPDF: vi.fn(async () => new ArrayBuffer(4)),
     addEventListener: events.addEventListener.bind(events),
     removeEventListener: events.removeEventListener.bind(events),
@@ -114,6 +115,13 @@ test("an export is reused until the next edit, which keeps the document dirty", 
   const exporting = live!.readBytes();
   emit("annotations.delete");
   live!.markSaved((await exporting).version);
+  expect(live!.isDirty()).toBe(true);
+});
+
+test("what the person has begun is an edit before the document leaves", async () => {
+  installSdk();
+  const { live } = await mount();
+  await live!.finishTyping!();
   expect(live!.isDirty()).toBe(true);
 });
 

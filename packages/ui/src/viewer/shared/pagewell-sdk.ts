@@ -38,6 +38,8 @@ export interface PagewellInstance {
   readonly viewState: PagewellViewState;
   readonly contentDocument: Document;
   setViewState(update: (state: PagewellViewState) => PagewellViewState): void;
+  /** Resolves when every edit that the person has asked for is made and reported. */
+  finishInput(): Promise<void>;
   /** The whole file, with the changes appended as an incremental update. */
   exportPDF(options: { incremental: true }): Promise<ArrayBuffer>;
   addEventListener(name: string, listener: (...values: never[]) => void): void;

@@ -7,7 +7,7 @@ import type { ViewerAttention, ViewerPageReport } from "@kyr/desktop-protocol/vi
 export interface LiveOps {
   /** Whether there are changes that no `markSaved` has covered, made after the version `since`. */
   isDirty(since?: number): boolean;
-  /** Makes edits of what the person is typing beside the content, before the document leaves. */
+  /** Makes edits of what the person has begun beside the content, before the document leaves. */
   finishTyping?(): Promise<void>;
   /**
    * The content with the comments that are still being written, which no save takes in. Null when there
