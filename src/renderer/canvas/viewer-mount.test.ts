@@ -1,6 +1,10 @@
+import { EditorState } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
+import { leaveText, leftText } from "@kyr/agent-ui/viewer/text/left-texts.ts";
 import { expect, test, vi } from "vitest";
+import { authStatus } from "../shared/account-status.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, tabIdAt } from "../testing/canvas-window.ts";
 import { closeTab, recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
@@ -130,6 +134,21 @@ test("a document that comes back is where the person left it, for as long as it 
   selectVersion(3);
   closeTab(tabIdAt(0));
   await expect.poll(() => desktop.setDocumentTabs.mock.lastCall).toEqual([[[JOB, "job a.pdf"]]]);
+});
+
+test("a text is as its person has left it when they sign in again, but not for the next one", () => {
+  viewing(["a.md"]);
+  const signIn = (email?: string) =>
+    authStatus.set({ signedIn: email !== undefined, required: true, identity: { email } });
+  signIn("anna@example.com");
+  const left = { state: EditorState.create(), scroll: EditorView.scrollIntoView(0) };
+  signIn();
+  leaveText("job a.md", left);
+  signIn("anna@example.com");
+  expect(leftText("job a.md")).toBe(left);
+  signIn();
+  signIn("ben@example.com");
+  expect(leftText("job a.md")).toBeUndefined();
 });
 
 test("a document that has lost its cited page is shown all the same, and says so", async () => {

@@ -6,11 +6,12 @@ import {
 } from "@kyr/agent-ui/viewer/shared/live-document.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
-import { forgetOtherTexts } from "@kyr/agent-ui/viewer/text/left-texts.ts";
+import { forgetOtherTexts, forgetTexts } from "@kyr/agent-ui/viewer/text/left-texts.ts";
 import type { ViewportMount } from "@kyr/agent-ui/viewer/viewer-viewport.tsx";
 import type { LiveBytes, TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import type { CitationTarget, LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
 import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
+import { authStatus } from "../shared/account-status.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -46,7 +47,19 @@ export function startViewerMount(): () => void {
       forgetOtherTexts(new Set(tabs.map(([, key]) => key)));
       desktop().setDocumentTabs(tabs).catch(reportAs("setDocumentTabs"));
     }),
+    keepTextsToTheirPerson(),
   );
+}
+
+/** Forgets the texts that were left, with all that was ever deleted from them, when another person signs in. */
+function keepTextsToTheirPerson(): () => void {
+  const signedIn = () => authStatus.get()?.identity?.email;
+  let person = signedIn();
+  return authStatus.subscribe(() => {
+    const next = signedIn() ?? person;
+    if (next !== person) forgetTexts();
+    person = next;
+  });
 }
 
 async function serveDocumentRequest(request: TavriLiveDocumentRequest): Promise<unknown> {

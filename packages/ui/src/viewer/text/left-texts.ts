@@ -15,6 +15,11 @@ export function forgetOtherTexts(mountKeys: ReadonlySet<string>): void {
   for (const key of leftTexts.keys()) if (!mountKeys.has(key)) leftTexts.delete(key);
 }
 
+/** Forgets all texts, for another person. */
+export function forgetTexts(): void {
+  leftTexts.clear();
+}
+
 /** What the last editor of this mount has left. It stays, as its successor may leave before it has loaded. */
 export function leftText(mountKey: string | undefined): LeftEditor | undefined {
   return mountKey === undefined ? undefined : leftTexts.get(mountKey);
