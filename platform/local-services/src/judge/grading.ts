@@ -15,6 +15,7 @@ import {
   statementsOf,
   withoutNumber,
 } from "./statements.ts";
+import { mayComeFrom } from "./table-figures.ts";
 import { tokensOf } from "./tokens.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
@@ -137,16 +138,15 @@ function isUnrelated(claim: string, text: string): boolean {
 /** Languages that between them read a figure in every way: "1.125", "1,125" and "1 125". */
 const READINGS: readonly Language[] = ["en", "de", "fr"];
 
-/** What the figures of a table may be counted in, and when they hold, may be said in its title only. */
-const TABLE_UNITS = [1, 1000, 1_000_000, 1_000_000_000];
+/** When the figures of a table hold may be said in its title only. */
 const DATE_WITH_YEAR =
   /(?<!\d)(?:\d\d?(?:[./]|st|nd|rd|th)?\s?(?:of )?(?:\d\d?[./]|\p{L}+,?\s)|\p{L}{3,} \d\d?, )?(?:19|20)\d\d(?![.,]?\d)/gu;
 
-/** Whether the text has a figure of the claim other than a year. */
+/** Whether a figure of the claim other than a year may come from a table's row. */
 function sharesFigure(claim: string, text: string): boolean {
   const given = figuresOf(text);
   return READINGS.flatMap((language) => figuresIn(claim, language)).some(
-    (figure) => given.has(figure) && !/^(?:19|20)\d\d$/.test(figure),
+    (figure) => !/^(?:19|20)\d\d$/.test(figure) && mayComeFrom(given, figure, claim),
   );
 }
 
@@ -160,10 +160,9 @@ function hasOtherFigure(claim: string, text: string): boolean {
   const isRow = COLUMN_BORDER.test(text);
   const stated = withoutNumber(claim)[0] ?? claim;
   const plainClaim = isRow ? stated.replace(DATE_WITH_YEAR, "") : stated;
-  const units = isRow ? TABLE_UNITS : [1];
   const isGiven = (language: Language) =>
     figuresIn(plainClaim, language).every((figure) =>
-      units.some((unit) => given.has(unit === 1 ? figure : String(Number(figure) / unit))),
+      isRow ? mayComeFrom(given, figure, claim) : given.has(figure),
     );
   if (given.size === 0) return false;
   for (const figure of spelledFigures(text, languageOf(text))) given.add(figure);

@@ -199,6 +199,8 @@ describe("of a table's row", () => {
   const RENT_ROW =
     "in EUR | 2024 | 2025\nRent and heating of the office in the old town | 12,000 | 13,000";
   const FEES_ROW = "in EUR | 2024 | 2025\nLegal fees | | 5,000";
+  const REVENUE_ROW = "| Note | 2025 €'000 | 2024 €'000\nRevenue | 3 | 12,450 | 11,020";
+  const CASH_ROW = "in CHF | 2025 | 2024\nFlüssige Mittel | 1'245'300.50 | 988'120.00";
   test.each([
     ["Rent and heating of the office in the old town 12,000 13,000", RENT_ROW],
     ["Legal fees | | 5,000", FEES_ROW],
@@ -211,6 +213,11 @@ describe("of a table's row", () => {
     ["The law firm received 5,000 euros in 2025.", FEES_ROW],
     ["Legal fees came to 5 million euros.", "In millions | 2025\nLegal fees | 5.0"],
     ["On 31 December 2025, cash was 1,200 thousand.", "Assets | Amount\nCash | 1,200"],
+    ["Revenue rose from €11,020,000 to €12,450,000.", REVENUE_ROW],
+    ["Revenue grew by 13% in 2025.", REVENUE_ROW],
+    ["Revenue grew by €1.43 million in 2025.", REVENUE_ROW],
+    ["Revenue was €12.5m in 2025.", REVENUE_ROW],
+    ["The company had CHF 1.25 million in cash.", CASH_ROW],
   ])("nothing speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
   });
@@ -222,6 +229,15 @@ describe("of a table's row", () => {
     ["2024 5,000", FEES_ROW],
   ])("the figures don't support %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeLessThan(0.7);
+  });
+
+  test.each([
+    ["Revenue was 12,400 in 2025.", REVENUE_ROW],
+    ["Revenue was €13.5 million in 2025.", REVENUE_ROW],
+    ["Revenue grew by 15% in 2025.", REVENUE_ROW],
+    ["The company had CHF 1.35 million in cash.", CASH_ROW],
+  ])("the figures speak against %s", (claim, passage) => {
+    expect(grade(claim, passage)).toBeLessThan(0.1);
   });
 });
 
