@@ -11,10 +11,12 @@ export const FIGURES = new RegExp(
 
 /**
  * An amount as a plain number, so that it is found in every spelling: "1,663.40", "1.663,40" and "1 663,40"
- * are "1663.40". Three digits after a single separator are thousands. Nothing for a date or the like.
+ * are "1663.4". Three digits after a single separator are thousands. Nothing for a date or the like.
  */
 export function amountOf(figure: string): string | undefined {
   const [value, thousands] = valuesOf(figure.replace(/[^\d.,]/g, "'"));
   const amount = thousands ?? value!;
-  return /^\d+(?:\.\d{1,3})?$/.test(amount) ? amount.replace(/\.00$/, "") : undefined;
+  if (!/^\d+(?:\.\d{1,3})?$/.test(amount)) return undefined;
+  // Spreadsheets print 1,663.40 as "1663.4". A clause 4.10 is not 4.1.
+  return amount.replace(/\.00$/, "").replace(/(?<=\d{3}\.\d)0$/, "");
 }

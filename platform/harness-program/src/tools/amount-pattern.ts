@@ -15,6 +15,8 @@ export function withAmountsInAnySpelling(pattern: string): string {
     const first = whole.length % 3;
     const groups = [whole.slice(0, first), ...(whole.slice(first).match(/\d{3}/g) ?? [])];
     const grouped = groups.filter(Boolean).join("[.,'’ ]?");
-    return decimals ? `${grouped}[.,]${decimals}` : grouped;
+    if (!decimals) return grouped;
+    const lastZero = decimals.length === 1 && part.endsWith("0") ? "(?:0|\\b)" : "";
+    return `${grouped}[.,]${decimals}${lastZero}`;
   });
 }

@@ -315,6 +315,7 @@ test.each([
   ["tenant's – or", "the tenant’s – or the landlord’s"],
   ["\\b1663\\.40\\b", "Rossi 1,663.40 | Keller 2,663.40"],
   ["1,663.40", "Rossi 1.663,40"],
+  ["1,663.40", "Rossi 1663.4"],
   ["(?:EUR|€) 1\\.663,4\\d", "Rossi EUR 1\u202f663,40"],
   ["1663", "Rossi 1’663"],
   ["2026 1 663\\.40", "Rossi 2026 1,663.40"],
