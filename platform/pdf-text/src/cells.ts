@@ -13,6 +13,8 @@ export function cellsOf(lines: readonly Line[]): Cell[] {
   const alone = piecesAlone(lines);
   const cells: Cell[] = [];
   const byLastPiece = new Map<Piece, Cell>();
+  /** The cells that have no neighbour beside any of their pieces. */
+  const paragraphs = new Set<Cell>();
   for (const [index, line] of lines.entries()) {
     const earlier = lines.slice(Math.max(0, index - LINES_SEARCHED), index);
     const aboves = line.map((piece) => pieceAbove(piece, line, earlier));
@@ -21,10 +23,16 @@ export function cellsOf(lines: readonly Line[]): Cell[] {
       const above = aboves[place];
       const open = above && byLastPiece.get(above);
       const isDrawnNext = above !== undefined && drawnAfter.get(above) === piece;
-      const cell =
-        open && continues(open, piece, { line, alone, isDrawnNext, isWrapped }) ? open : [];
+      const isAlone = alone.has(piece);
+      const isParagraph = open !== undefined && paragraphs.has(open);
+      const surroundings = { line, isAlone, isDrawnNext, isWrapped, isParagraph };
+      const cell = open && continues(open, piece, surroundings) ? open : [];
       if (cell === open) byLastPiece.delete(above!);
-      else cells.push(cell);
+      else {
+        cells.push(cell);
+        paragraphs.add(cell);
+      }
+      if (!isAlone) paragraphs.delete(cell);
       cell.push(piece);
       byLastPiece.set(piece, cell);
     }
@@ -86,19 +94,20 @@ function hasSeveralWords({ text, left, right, size }: Piece): boolean {
 
 interface Surroundings {
   line: Line;
-  alone: ReadonlySet<Piece>;
+  isAlone: boolean;
   /** The piece was drawn right after the last one of the cell, as the lines of one cell are. */
   isDrawnNext: boolean;
   isWrapped: boolean;
+  /** None of the cell's pieces has a neighbour beside it. */
+  isParagraph: boolean;
 }
 
 function continues(cell: Cell, piece: Piece, surroundings: Surroundings): boolean {
-  const { line, alone, isDrawnNext, isWrapped } = surroundings;
+  const { line, isAlone, isDrawnNext, isWrapped, isParagraph } = surroundings;
   // Beside a form's field a new label begins.
   if (line.some(({ entry }) => entry)) return piece.entry !== undefined;
   const above = cell.at(-1)!;
-  const isParagraph = cell.every((one) => alone.has(one));
-  if (alone.has(piece)) {
+  if (isAlone) {
     const staysInCell = (isDrawnNext || isWrapped) && !reachesOut(above, piece);
     return (isParagraph || staysInCell) && !beginsParagraph(cell, piece);
   }
