@@ -30,10 +30,15 @@ export function replaceCallback(draft: Draft, { find, regex, replacement }: Repl
   );
 }
 
-/** Replaces each of these texts by the one beside it, and returns how many matches changed. */
+/**
+ * Replaces each of these texts by the one beside it, and returns how many matches changed. All at once, because
+ * what one is replaced by may hold another.
+ */
 export function replaceEachCallback(draft: Draft, replacements: [find: string, by: string][]) {
-  const counts = replacements.map(([find, by]) => draft.replaceText(find, by).count);
-  return { count: counts.reduce((sum, count) => sum + count, 0) };
+  if (replacements.length === 0) return { count: 0 };
+  const byText = new Map(replacements);
+  const pattern = replacements.map(([find]) => RegExp.escape(find)).join("|");
+  return draft.replaceText(new RegExp(pattern, "g"), (found) => byText.get(found)!);
 }
 
 /** Adds a reply to one open comment thread. */

@@ -301,6 +301,13 @@ test("all spellings of some words are replaced at once, or none", async () => {
   );
 });
 
+test("no spelling is replaced in what another one was replaced by", async () => {
+  const { use } = toolsOn(docxOf([paragraph("Bob’s dog"), paragraph("Bob's cat")]));
+  const change = { find: "Bob's", replacement: "Bob's,", all: true, untracked: true };
+  expect(await use("replace-text", change)).toContain("Replaced in 2 places.");
+  expect(await use("read")).toMatch(/\tBob's, dog\n.*\tBob's, cat/);
+});
+
 const CONTRACT = docxOf(
   [
     listItem("Rent"),

@@ -131,7 +131,7 @@ export function writeTools(
           `${file.name} would be`,
         );
         digest = sha256Hex(bytes);
-        changed = replacements.reduce((all, [from, to]) => all.replaceAll(from, () => to), text);
+        changed = replaceEach(text, replacements);
         const [only, another] = replacements;
         if (another) return { text: changed, from: text, to: changed, count: 1 };
         return { text: changed, from: only![0], to: only![1], count };
@@ -142,6 +142,13 @@ export function writeTools(
   });
 
   return [write, edit];
+}
+
+/** All at once, because what one text is replaced by may hold another. */
+function replaceEach(text: string, replacements: readonly [from: string, to: string][]): string {
+  const byText = new Map(replacements);
+  const pattern = replacements.map(([from]) => RegExp.escape(from)).join("|");
+  return text.replace(new RegExp(pattern, "g"), (found) => byText.get(found)!);
 }
 
 function requireSize(bytes: number, subject: string): void {
