@@ -35,11 +35,15 @@ export function continuationAt(
 ): Continuation | null {
   const point = typedPointAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
+  const words = wordsIn(text);
   const possible = [...numbersAt(state, container, at)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   for (const { number, depth, ...place } of level ? ofLevel : [...ofLevel, ...possible]) {
     if (place.restarts && level !== undefined) continue;
-    const opening = openingOf(text, level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number);
+    const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
+    const parts = wordsIn(written);
+    if (parts.some((part, index) => part !== words[index])) continue;
+    const opening = openingOf(text, parts);
     if (opening > 0) return { ...place, opening };
   }
   return null;
@@ -66,11 +70,14 @@ function typedPointAt(
   return null;
 }
 
+function wordsIn(text: string): string[] {
+  return text.match(/[\p{L}\p{N}]+/gu) ?? [];
+}
+
 const SIGN = String.raw`[^\p{L}\p{N}\s]`;
 
-/** The length of the number that a text opens with, if it is this one. "3 days" and "A tenant" have none. */
-function openingOf(text: string, number: string): number {
-  const parts = number.match(/[\p{L}\p{N}]+/gu) ?? [];
+/** The length of the number that a text opens with, if that has these parts. "3 days" and "A tenant" have none. */
+function openingOf(text: string, parts: readonly string[]): number {
   const written = parts.map((part) => RegExp.escape(part)).join(String.raw`(?:${SIGN}{1,2}|\s)\s?`);
   const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*\s+`, "u");
   const [opening = ""] = pattern.exec(text) ?? [];
@@ -88,7 +95,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const seen = new Set<string>();
   const deeper: Possible[] = [];
   const anew: Possible[] = [];
-  const above: string[] = [];
+  const above = new Map<number, string[]>();
   for (let from = at - 1; from >= 0; from--) {
     const block = blocks[from]!;
     const number = numbers.get(block.key);
@@ -122,7 +129,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
     }
     seen.add(`${numId} ${level}`);
     outermost.set(numId, Math.min(reached, level));
-    above.push(number);
+    noteNumber(above, number);
   }
   yield* [...deeper, ...anew];
   const below = blocks.findIndex((block, index) => index >= at && numbers.has(block.key));
@@ -169,8 +176,15 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 const TYPED =
   /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*\s+)(?=\S)/u;
 
-/** The numbers that may follow a typed one, with which the new text then has to be typed as well. */
-function* typedNumbers(text: string, from: number, above: string[]): Generator<Possible> {
+/**
+ * The numbers that may follow a typed one, with which the new text then has to be typed as well. `above` has
+ * the nearest number of each length that was met before.
+ */
+function* typedNumbers(
+  text: string,
+  from: number,
+  above: Map<number, string[]>,
+): Generator<Possible> {
   const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
   const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
   if (last === "" || isWord) return;
@@ -183,19 +197,23 @@ function* typedNumbers(text: string, from: number, above: string[]): Generator<P
     replaces,
     restarts: false,
   });
-  const series = SERIES.filter((each) => each.includes(last));
-  for (const each of series) yield place(head + each[each.indexOf(last) + 1]);
+  const places = PLACES.get(last) ?? [];
+  for (const { series, index } of places) yield place(head + series[index + 1]);
   yield place(head + last, true);
   // The first one below a new clause, or of a new list.
   const outer = partsIn(head);
-  const parent =
-    outer.length > 0 && above.map(partsIn).find(({ length }) => length === outer.length);
+  const parent = outer.length > 0 && above.get(outer.length);
   const isListItem = head === "(" || (head === "" && /^\p{Ll}/u.test(last));
-  for (const [first] of series) {
+  for (const [first] of places.map(({ series }) => series)) {
     if (parent) yield place(head.replace(/\d.*\d|\d/, parent.join(".")) + first);
     else if (isListItem) yield place(head + first);
   }
-  above.push(head + last);
+  noteNumber(above, head + last);
+}
+
+function noteNumber(above: Map<number, string[]>, number: string): void {
+  const parts = partsIn(number);
+  if (!above.has(parts.length)) above.set(parts.length, parts);
 }
 
 function partsIn(number: string): string[] {
@@ -205,4 +223,10 @@ function partsIn(number: string): string[] {
 /** What people count with. */
 const SERIES = ["decimal", "lowerLetter", "upperLetter", "lowerRoman", "upperRoman"].map((format) =>
   Array.from({ length: 999 }, (_, index) => formatNumber(index + 1, format)),
+);
+
+/** Where a number stands in them. */
+const PLACES = Map.groupBy(
+  SERIES.flatMap((series) => series.map((number, index) => ({ number, series, index }))),
+  ({ number }) => number,
 );
