@@ -137,7 +137,7 @@ export type SettleOutcome =
 
 export interface DeskFile {
   name: string;
-  /** Relative to the listed root, with "/" between folders. */
+  /** Relative to the listed root, with "/" between folders; absolute for a document that lies elsewhere. */
   path: string;
   absolutePath: string;
   /** Set on a working document that no longer exists. */

@@ -148,7 +148,7 @@ export function createJobWorkspaces(services: JobWorkspaceServices, context: Wir
   async function documentsOf(agentId: string): Promise<string[]> {
     const root = await rootOf(agentId);
     if (root === undefined || !isOwn(root)) return [];
-    return documentsIn([join(scratchDir, agentId), root]);
+    return (await documentsIn([join(scratchDir, agentId), root])).map(({ name }) => name);
   }
 
   /**

@@ -1,10 +1,11 @@
 import { realpath } from "node:fs/promises";
+import { join } from "node:path";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
-import { listDesk } from "../workspaces/desk.ts";
+import { type DeskListingOptions, listDesk, withFilesBefore } from "../workspaces/desk.ts";
 import { checkDocuments, importDroppedDocuments } from "../workspaces/document-import.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
 import {
@@ -13,6 +14,7 @@ import {
   localFileLinkPath,
 } from "../workspaces/external-links.ts";
 import { readSampleAgreement } from "../workspaces/sample-agreement.ts";
+import { documentsIn } from "../workspaces/task-documents.ts";
 import type { WiringContext } from "./wiring-context.ts";
 
 /** What the methods of the desk need. */
@@ -41,6 +43,12 @@ type DeskMethods = Pick<
   | "openExternalLink"
 >;
 
+const NOTHING_LISTED = {
+  groups: [],
+  truncated: false,
+  summary: { documentCount: 0, folderCount: 0, countsTruncated: false },
+};
+
 /**
  * The desktop methods that bring in folders and documents, and that open things outside the app. A
  * page can pass any path, so the paths that the person picked or the app listed are remembered.
@@ -61,6 +69,22 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
     return agents.some(({ workspaceRoot }) => workspaceRoot === folder);
   }
 
+  /**
+   * Lists a folder, and with one that the app made for a task also the documents that only the task has,
+   * wherever they lie. Of a task without a folder, the desk shows nothing else.
+   */
+  async function listFolder(folder: string, options: DeskListingOptions = {}) {
+    const listing = await listDesk(folder, options);
+    const scratch = services.fsBroker.scratchFor(folder);
+    if (scratch === undefined || options.directory) return listing;
+    const documents = (await documentsIn([scratch, folder])).map(({ folder: place, name }) => {
+      const absolutePath = join(place, name);
+      return { name, path: place === folder ? name : absolutePath, absolutePath };
+    });
+    if (context.isManagedWorkspace(folder)) Object.assign(listing, NOTHING_LISTED);
+    return withFilesBefore(listing, documents, options.filter);
+  }
+
   return {
     async chooseWorkspaceRoot() {
       const chosen = await services.chooseDirectory();
@@ -78,7 +102,7 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
           `deskListing: ${folder} is not a folder the person chose or a task works in`,
         );
       }
-      const listing = await listDesk(folder, options);
+      const listing = await listFolder(folder, options);
       const { groups, workingFiles = [] } = listing;
       for (const file of [...groups.flatMap(({ files }) => files), ...workingFiles]) {
         if (!file.missing) deskFiles.add(file.absolutePath);

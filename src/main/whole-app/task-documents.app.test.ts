@@ -56,3 +56,36 @@ test("a letter for a picked document is found after a restart, and isn't deleted
   await expect.poll(() => existsSync(scratch)).toBe(false);
   expect(existsSync(invoice)).toBe(true);
 });
+
+test("what the agent writes without linking it lies on the task's desk, also after a restart", async () => {
+  const invoice = join(temporaryFolder(), "Invoice.md");
+  putFile(invoice, "900 euros");
+  const person = await sitDown(temporaryFolder());
+  await person.signIn();
+  await person.connectScriptedModel();
+  const row = (title: string) =>
+    person.app.page.getByRole("button", { name: new RegExp(`^${title}`) });
+  const card = () => person.app.page.getByRole("checkbox", { name: "Select Letter.md" });
+  const tasks = [
+    { request: { title: "Invoice", documents: [invoice] }, open: () => card().dblclick() },
+    { request: { title: "Thanks" }, open: () => person.button("Open").click() },
+  ];
+  for (const { request } of tasks) {
+    const { id, workspaceRoot } = await person.app.page.evaluate(
+      (options) => kyrIpc.createAgent(options),
+      { ...request, model: SCRIPTED_MODEL },
+    );
+    const path = join(resolve(workspaceRoot, "../../scratch"), id, "Letter.md");
+    await row(request.title).click();
+    const change = JSON.stringify({ path, content: `On ${request.title}` });
+    await person.ask(`call write ${change}\nsay It is written.`);
+    await person.chat().getByText("It is written.", { exact: true }).waitFor();
+  }
+
+  await person.restart();
+  for (const { request, open } of tasks) {
+    await row(request.title).click();
+    await open();
+    await person.app.page.getByText(`On ${request.title}`, { exact: true }).waitFor();
+  }
+});

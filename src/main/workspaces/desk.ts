@@ -62,8 +62,7 @@ export async function listDesk(
   { directory = "", filter = "", documents }: DeskListingOptions = {},
 ): Promise<DeskListing> {
   await checkedDirectory(root, directory);
-  const wanted = comparableName(filter.trim());
-  const matches = ({ name }: { name: string }) => comparableName(name).includes(wanted);
+  const matches = nameTest(filter);
 
   let documentCount = 0;
   const matchingDocuments = new FilesByName(DESK_FILE_LIMIT);
@@ -94,6 +93,32 @@ export async function listDesk(
     truncated: countsTruncated || matchCount > DESK_FILE_LIMIT,
     summary: { documentCount, folderCount: stacks.length, countsTruncated },
   };
+}
+
+/** Puts files that lie elsewhere before the loose pages of a listing, as far as their names match its filter. */
+export function withFilesBefore(
+  { groups, truncated, summary, ...listing }: DeskListing,
+  files: readonly DeskFile[],
+  filter = "",
+): DeskListing {
+  const added = files.filter(nameTest(filter));
+  const loose = groups.flatMap((group) => (group.folder ? [] : group.files));
+  const stacks = groups.filter(({ folder }) => folder);
+  const pages = [...added, ...loose];
+  const documentCount =
+    summary.documentCount + files.filter(({ name }) => isDocumentPath(name)).length;
+  return {
+    ...listing,
+    groups:
+      pages.length > 0 ? [{ name: "", files: pages.slice(0, DESK_FILE_LIMIT) }, ...stacks] : stacks,
+    truncated: truncated || pages.length > DESK_FILE_LIMIT,
+    summary: { ...summary, documentCount },
+  };
+}
+
+function nameTest(filter: string) {
+  const wanted = comparableName(filter.trim());
+  return ({ name }: { name: string }) => comparableName(name).includes(wanted);
 }
 
 /** Throws unless `directory` is the root or a visible folder below it that no link leads to. */

@@ -9,12 +9,19 @@ const MOST_FOLDERS = 400;
 /** What the agent makes to show its pages. The person never wrote in it. */
 const PAGE_FILE = /\.(?:html?|css|m?js)$/i;
 
+/** A document that only its task has. */
+export interface TaskDocument {
+  folder: string;
+  /** Its path there. */
+  name: string;
+}
+
 /**
- * The documents in folders that the app deletes with their task, by their names there. Links are left out,
- * and so is the sample agreement while nobody has changed it.
+ * The documents in folders that the app deletes with their task. Links are left out, and so is the sample
+ * agreement while nobody has changed it.
  */
-export async function documentsIn(folders: readonly string[]): Promise<string[]> {
-  const found: string[] = [];
+export async function documentsIn(folders: readonly string[]): Promise<TaskDocument[]> {
+  const found: TaskDocument[] = [];
   const places = folders.map((folder) => ({ folder, below: "" }));
   for (const { folder, below } of places) {
     const entries = await unlessMissing(readdir(join(folder, below), { withFileTypes: true }));
@@ -23,10 +30,11 @@ export async function documentsIn(folders: readonly string[]): Promise<string[]>
       if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
       if (entry.isDirectory() && places.length < MOST_FOLDERS) places.push({ folder, below: name });
       const isWritten = entry.isFile() && !PAGE_FILE.test(entry.name);
-      if (isWritten && !(await isUntouchedSample(join(folder, name), name))) found.push(name);
+      if (isWritten && !(await isUntouchedSample(join(folder, name), name)))
+        found.push({ folder, name });
     }
   }
-  return found.sort((a, b) => a.localeCompare(b));
+  return found.sort((a, b) => a.name.localeCompare(b.name));
 }
 
 async function isUntouchedSample(path: string, name: string): Promise<boolean> {

@@ -2,7 +2,7 @@ import { Desk, type DeskProps } from "@kyr/agent-ui/files/desk.tsx";
 import { PreparationSummary } from "@kyr/agent-ui/files/preparation.tsx";
 import { selectionProps } from "@kyr/agent-ui/lib/request-scope.ts";
 import { memo } from "react";
-import { ADDED_FILES_LABEL } from "../shared/job-location.ts";
+import { locationOf } from "../shared/job-location.ts";
 import { selectedAgent, selectedAgentId, selectedIndexReport } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
 import {
@@ -24,9 +24,7 @@ import {
 import { deskScope, deskScopes } from "./desk-selection.ts";
 import { deskReveals } from "./use-desk.ts";
 
-const rootLabel = derive([selectedAgent], (agent) =>
-  agent?.linkedFiles ? ADDED_FILES_LABEL : undefined,
-);
+const rootLabel = derive([selectedAgent], (agent) => agent && locationOf(agent).label);
 
 type DeskContentProps = Required<Pick<DeskProps, "onOpenFile" | "onCitationOpen">>;
 

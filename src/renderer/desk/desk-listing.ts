@@ -1,4 +1,5 @@
 import type { DeskSummary } from "@kyr/agent-ui/lib/desk-model.ts";
+import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import type { DeskFile, DeskListing } from "@kyr/desktop-protocol/results.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -35,10 +36,15 @@ const accepted = createStore<{ asked: Question; listing: DeskListing } | undefin
 /** The paths of the first unfiltered listing of each job and directory. */
 const knownPaths = createStore<ReadonlyMap<string, ReadonlySet<string>>>(new Map());
 
-/** The selected job's folder; a job whose workspace the app made has no desk. */
-export const deskRoot = derive([selectedAgent], (agent) =>
-  agent?.emptyWorkspace ? undefined : agent?.workspaceRoot,
-);
+/** The selected job's folder. One without a folder of its own has no desk until the agent may have written something. */
+export const deskRoot = derive([selectedAgent, deskMessages], (agent, messages) => {
+  const isEmpty = agent?.emptyWorkspace && !messages.some(hasToolCall);
+  return isEmpty ? undefined : agent?.workspaceRoot;
+});
+
+function hasToolCall({ parts }: ChatMessage): boolean {
+  return parts.some(({ kind }) => kind === "tool-call");
+}
 
 /** The directory and the filter of the selected job's desk. */
 export const deskPlace = derive([query, selectedAgentId], (place, agentId) =>

@@ -1,4 +1,3 @@
-import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { type CSSProperties, memo, useEffect } from "react";
 import { chatDocked, chatPresentation } from "../chat/chat-presentation.ts";
 import { focusedCitation, handleCitationClick } from "../chat/citation-navigation.ts";
@@ -17,12 +16,7 @@ import { openSettings } from "../jobs/navigation.ts";
 import { defaultModel, modelOptions } from "../shared/account-status.ts";
 import { reportAs, reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
-import {
-  ADDED_FILES_LABEL,
-  EMPTY_WORKSPACE_LABEL,
-  folderLocation,
-} from "../shared/job-location.ts";
-import type { JobLocation } from "../shared/screens.ts";
+import { locationOf } from "../shared/job-location.ts";
 import {
   chatMessages,
   fsGeneration,
@@ -116,11 +110,6 @@ const SelectedJobChat = memo(function SelectedJobChat({ agentId }: { agentId: st
 function SelectedJobHeading() {
   const agent = useStore(selectedAgent);
   return <JobHeading title={agent?.title ?? ""} location={agent && locationOf(agent)} />;
-}
-
-function locationOf({ emptyWorkspace, linkedFiles, workspaceRoot }: AgentDescriptor): JobLocation {
-  if (emptyWorkspace) return { label: EMPTY_WORKSPACE_LABEL };
-  return linkedFiles ? { label: ADDED_FILES_LABEL } : folderLocation(workspaceRoot);
 }
 
 function UnverifiedCitationLine() {

@@ -15,7 +15,6 @@ import {
 export interface FsBrokerOptions extends WatchOptions {
   /** Whether a job's folder holds nothing but links to hand-picked documents. */
   isLinkedRoot(root: string): boolean;
-  /** Where the job of this folder puts new files, if it has a place of its own for them. */
   scratchFor(root: string): string | undefined;
 }
 
@@ -39,8 +38,13 @@ export class FsBroker {
     this.#watches = new SharedWatches(options);
   }
 
+  /** Where the job of this folder puts new files, if it has a place of its own for them. */
+  scratchFor(root: string): string | undefined {
+    return this.#options.scratchFor(root);
+  }
+
   route(root: string, subpath: string): Route {
-    const scratch = this.#options.scratchFor(root);
+    const scratch = this.scratchFor(root);
     if (scratch !== undefined && isAbsolute(subpath) && isInScratch(scratch, resolve(subpath))) {
       return { kind: "folder", root: scratch };
     }

@@ -23,11 +23,11 @@ export function linesTarget(name: string, start: number, end: number): string {
   return `${pageTarget(name, 0)}&lines=${start}-${end}`;
 }
 
-/** What the model is told of a new document outside the job's folder, which is not in the window's list. */
+/** What the model is told of a new document outside the job's folder. */
 export function linkAdvice(name: string): string {
   if (!isAbsolute(name) || /\.html?$/i.test(name)) return "";
   const label = basename(name).replace(/[[\]]/g, "");
-  return ` The person finds it only by a link in your answer: [${label}](${destinationOf(name)})`;
+  return ` Link it in your answer, so that the person finds it at once: [${label}](${destinationOf(name)})`;
 }
 
 /** Characters that would end the link, change its meaning or be read as an escape. */

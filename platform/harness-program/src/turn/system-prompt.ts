@@ -53,7 +53,7 @@ function placesOf({ folder, scratch, hasLinksOnly, hasCommands }: Surroundings):
     hasLinksOnly &&
       "It holds links to the documents that the person picked, and takes no new files.",
     scratch &&
-      `Put new files in ${scratch}. The person can't see that folder, so link each new document in your answer. The tool that writes it gives you the link.`,
+      `Put new files in ${scratch}, and link each new document in your answer, so that the person finds it at once. The tool that writes it gives you the link.`,
     scratch &&
       hasCommands &&
       "Link a document that a command has written by its full path, with %20 for each space.",
