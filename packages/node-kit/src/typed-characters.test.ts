@@ -26,6 +26,9 @@ test.each([
   ["Der „Mieter“ zahlt.", 'Der "Vermieter", die "Wohnung".', "Der „Vermieter“, die „Wohnung“."],
   ["Le «\u00a0Client\u00a0».", 'Le "Prix".', "Le «\u00a0Prix\u00a0»."],
   ["It’s ‘new’.", "It's 'old', and the clients' too.", "It’s ‘old’, and the clients’ too."],
+  ["„Miete“, Anna’s – netto", "Die 'Miete' - 5 - 3", "Die ‚Miete‘ – 5 - 3"],
+  ["10 – 12 Uhr", "9 - 11 Uhr - netto\n- bar", "9 – 11 Uhr - netto\n- bar"],
+  ["a – b - c", "a - b", "a - b"],
   ['Both “kinds” and "these".', 'A "word".', 'A "word".'],
   ["The “Client”.", 'A 5" pipe', 'A 5" pipe'],
 ])("beside %j, %j is written %j", (document, text, written) => {
@@ -37,4 +40,5 @@ test("a million characters are searched and typeset at once", () => {
   expect([...placesOf('"b"', text)]).toEqual([{ start: text.length - 3, end: text.length }]);
   expect(typesetLike(text, '"'.repeat(1_000_000))).toHaveLength(1_000_000);
   expect(typesetLike(text, "'a ".repeat(300_000))).toHaveLength(900_000);
+  expect(typesetLike("a – ".repeat(250_000), "- ".repeat(500_000))).toHaveLength(1_000_000);
 });

@@ -57,14 +57,20 @@ export function* placesOf(words: string, text: string): Generator<{ start: numbe
 const QUOTED =
   /(?<![\p{L}\p{N}])([“”„«»])(\s?)(?=[\p{L}\p{N}])[^“”„«»\n]*?(\s?)([“”«»])(?![\p{L}\p{N}])/u;
 
+/** The single quotation marks that go with double ones. */
+const SINGLE: Record<string, string> = { "“": "‘", "”": "’", "„": "‚", "«": "‹", "»": "›" };
+
+/** A dash or hyphen between spaces, with the characters beside it. */
+const DASH = new RegExp(`(?<=(\\S)[ \u00a0])[-${LONG_DASHES}](?=[ \u00a0](\\S))`, "g");
+
 /**
- * A new text with the quotation marks and apostrophes of the document that it is for, unless that has
+ * A new text with the quotation marks, apostrophes and dashes of the document that it is for, unless that has
  * plain ones too.
  */
 export function typesetLike(document: string, text: string): string {
   let typeset = text;
-  const [, mark, space, endSpace, endMark] = QUOTED.exec(document) ?? [];
-  if (mark && !document.includes('"')) {
+  const [, mark = "“", space, endSpace, endMark = "”"] = QUOTED.exec(document) ?? [];
+  if (space !== undefined && !document.includes('"')) {
     typeset = typeset.replace(
       /(?<![\p{L}\p{N}])"(?=\S)([^"\n]*)(?<=\S)"/gu,
       (_, quoted) => mark + space + quoted + endSpace + endMark,
@@ -72,10 +78,30 @@ export function typesetLike(document: string, text: string): string {
   }
   if (document.includes("’") && !document.includes("'")) {
     typeset = typeset
-      .replace(/(?<![\p{L}\p{N}])'(?=\p{L}[^'’\n]*['’])/gu, "‘")
+      .replace(
+        /(?<![\p{L}\p{N}])'(?=\p{L})((?:[^'’\n]|(?<=\p{L})['’](?=\p{L}))*)(?<=\S)['’](?!\p{L})/gu,
+        (_, quoted) => SINGLE[mark] + quoted + SINGLE[endMark],
+      )
       .replaceAll("'", "’");
   }
-  return typeset;
+  const dashes = dashesIn(document);
+  return typeset.replace(DASH, (dash, ...beside) =>
+    dash === "-" ? (dashes.get(standsInFigures(beside)) ?? dash) : dash,
+  );
+}
+
+/** The dash of a text between words, and that between figures, where it may be a minus. */
+function dashesIn(text: string): Map<boolean, string> {
+  const dashes = new Map<boolean, string>();
+  for (const [dash, ...beside] of text.matchAll(DASH)) {
+    const place = standsInFigures(beside);
+    if (dash === "-" || !dashes.has(place)) dashes.set(place, dash);
+  }
+  return dashes;
+}
+
+function standsInFigures([before, after]: readonly string[]): boolean {
+  return /^\d\d$/.test(`${before}${after}`);
 }
 
 const QUOTATION_MARK = /["“”„‟«»]/g;

@@ -55,6 +55,17 @@ const CONTRACTS = {
     ],
     {},
   ],
+  sections: [
+    [
+      paragraph("§ 1 Object", HEADING),
+      paragraph("1. A flat", INDENT),
+      paragraph("§ 2 Rent", HEADING),
+      paragraph("1. It is paid", INDENT),
+      paragraph("(1) monthly", '<w:ind w:left="1400"/>'),
+      paragraph("(2) in cash", '<w:ind w:left="1400"/>'),
+    ],
+    {},
+  ],
   restarted: [
     [paragraph("Duties"), item("sweep"), paragraph("Rights")],
     { numbering: numbering(["lowerLetter", "%1)"]) },
@@ -119,6 +130,15 @@ test.each<
     ["Law", "Courts", "and Wales"],
   ],
   ["typed", "and Wales", "(b) and Kent", ["(b)\tand Kent"], ["and Wales"]],
+  [
+    "sections",
+    "in cash",
+    "§ 3 Term\n1. Long\n2. Fixed",
+    ["§ 3 Term", "1. Long", "2. Fixed"],
+    ["Rent", "paid", "paid"],
+  ],
+  ["sections", "in cash", "2. It rises", ["2. It rises"], ["paid"]],
+  ["sections", "in cash", "(3) at once", ["(3) at once"], ["cash"]],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],

@@ -35,18 +35,32 @@ export function continuationAt(
 ): Continuation | null {
   const point = typedPointAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
-  const words = wordsIn(text);
   const possible = [...numbersAt(state, container, at)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
-  for (const { number, depth, ...place } of level ? ofLevel : [...ofLevel, ...possible]) {
-    if (place.restarts && level !== undefined) continue;
-    const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
-    const parts = wordsIn(written);
-    if (parts.some((part, index) => part !== words[index])) continue;
-    const opening = openingOf(text, parts);
-    if (opening > 0) return { ...place, opening };
-  }
-  return null;
+  const words = wordsIn(text);
+  const found = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
+    ({ number, depth, ...place }) => {
+      if (place.restarts && level !== undefined) return [];
+      const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
+      const parts = wordsIn(written);
+      if (parts.some((part, index) => part !== words[index])) return [];
+      const opening = openingOf(text, parts);
+      const isExact = bareNumber(text.slice(0, opening)) === bareNumber(written);
+      return opening > 0 ? { isExact, place: { ...place, opening } } : [];
+    },
+  );
+  // "3." and "(3)" may both come next, but one of them is written so.
+  const { place } = found.find(({ isExact }) => isExact) ?? found[0] ?? {};
+  if (!place) return null;
+  return { ...place, replaces: place.replaces && !isRepeated(container, place.typed) };
+}
+
+/** Whether a typed number such as "1." stands more than once, as below each "§". */
+function isRepeated(container: XmlElement, typed: string): boolean {
+  const holders = blocksOf(container).filter(
+    (block) => block.name === "w:p" && plainTextOf(block).startsWith(typed),
+  );
+  return typed !== "" && holders.length > 1;
 }
 
 const TYPED_POINT = new RegExp(String.raw`^\s*[${BULLETS}–—*-]\s+`, "u");
@@ -70,15 +84,26 @@ function typedPointAt(
   return null;
 }
 
-function wordsIn(text: string): string[] {
-  return text.match(/[\p{L}\p{N}]+/gu) ?? [];
+/** A number without its full stop and the marker in which it is read. */
+function bareNumber(number: string): string {
+  return number
+    .trim()
+    .replace(/^\{#(.*)\}$/s, "$1")
+    .replace(/\.$/, "");
 }
 
-const SIGN = String.raw`[^\p{L}\p{N}\s]`;
+/** The words and figures of a text. A "§" counts too, because "§ 3" is not "(3)". */
+function wordsIn(text: string): string[] {
+  return text.match(/[\p{L}\p{N}]+|§+/gu) ?? [];
+}
+
+const SIGN = String.raw`[^\p{L}\p{N}\s§]`;
 
 /** The length of the number that a text opens with, if that has these parts. "3 days" and "A tenant" have none. */
 function openingOf(text: string, parts: readonly string[]): number {
-  const written = parts.map((part) => RegExp.escape(part)).join(String.raw`(?:${SIGN}{1,2}|\s)\s?`);
+  const written = parts
+    .map((part) => RegExp.escape(part))
+    .join(String.raw`(?:(?<=§)|${SIGN}{1,2}|\s)\s?`);
   const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*\s+`, "u");
   const [opening = ""] = pattern.exec(text) ?? [];
   return parts.length > 1 || new RegExp(SIGN, "u").test(opening) ? opening.length : 0;
