@@ -196,7 +196,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const isBelowNew = last.index === index - 1;
       const joined = { from: index - 1, level, opening: marker.length, typed: "" };
       const goesOn = level === last.level && (number === last.number || number === last.number + 1);
-      if (isBelowNew && goesOn) return joined;
+      if (isBelowNew && goesOn) return { ...joined, level: null };
       const isFollowed = next?.kind === "numbered";
       const beginsList = number === 1 && isFollowed && next.level === level;
       const isOfPoint = above === "bullet" && level > 0;

@@ -66,6 +66,22 @@ const CONTRACTS = {
     ],
     {},
   ],
+  articlesWithDash: [
+    [item("Objet"), item("Le bail", 1), item("Loyer")],
+    { numbering: numbering(["decimal", "Article %1 –"], ["decimal", "%1.%2."]) },
+  ],
+  listsBelowSections: [
+    [
+      paragraph("§ 1"),
+      item("Lokal"),
+      paragraph("§ 2"),
+      listItem("Czynsz", 2, 0),
+      listItem("Termin", 2, 0),
+    ],
+    {
+      numbering: `${numbering(["decimal", "%1."], ["decimal", "%2)"])}<w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num>`,
+    },
+  ],
   restarted: [
     [paragraph("Duties"), item("sweep"), paragraph("Rights")],
     { numbering: numbering(["lowerLetter", "%1)"]) },
@@ -139,6 +155,17 @@ test.each<
   ],
   ["sections", "in cash", "2. It rises", ["2. It rises"], ["paid"]],
   ["sections", "in cash", "(3) at once", ["(3) at once"], ["cash"]],
+  [
+    "articlesWithDash",
+    "Loyer",
+    "Article 3 - Durée\n3.1 Trois ans",
+    ["Article 3 – Durée", "3.1 Trois ans"],
+    ["Loyer", "Le bail"],
+  ],
+  ["articlesWithDash", "Loyer", "{#Article 3 –} Durée", ["Article 3 – Durée"], ["Loyer"]],
+  ["listsBelowSections", "Termin", "§ 3\n1. Kaucja\n2. Zwrot", ["§ 3", "1 Kaucja", "2 Zwrot"], []],
+  ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["3 Kaucja", "4 Zwrot"], ["Termin"]],
+  ["listsBelowSections", "Termin", "1) Kaucja\n2) Zwrot", ["2(1) Kaucja", "2(2) Zwrot"], []],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],

@@ -40,17 +40,18 @@ export function continuationAt(
   const words = wordsIn(text);
   const found = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
     ({ number, depth, ...place }) => {
-      if (place.restarts && level !== undefined) return [];
       const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
       const parts = wordsIn(written);
       if (parts.some((part, index) => part !== words[index])) return [];
-      const opening = openingOf(text, parts);
-      const isExact = bareNumber(text.slice(0, opening)) === bareNumber(written);
-      return opening > 0 ? { isExact, place: { ...place, opening } } : [];
+      const opening = openingOf(text, written, parts);
+      if (opening === 0) return [];
+      const difference = differenceOf(text.slice(0, opening), written);
+      const isOfLevel = level === undefined || depth === level;
+      return difference < 2 || isOfLevel ? { difference, place: { ...place, opening } } : [];
     },
   );
-  // "3." and "(3)" may both come next, but one of them is written so.
-  const { place } = found.find(({ isExact }) => isExact) ?? found[0] ?? {};
+  // "3.", "3)" and "(3)" may all come next, but one of them is written so.
+  const { place } = found.sort((a, b) => a.difference - b.difference)[0] ?? {};
   if (!place) return null;
   return { ...place, replaces: place.replaces && !isRepeated(container, place.typed) };
 }
@@ -84,12 +85,16 @@ function typedPointAt(
   return null;
 }
 
-/** A number without its full stop and the marker in which it is read. */
-function bareNumber(number: string): string {
-  return number
-    .trim()
-    .replace(/^\{#(.*)\}$/s, "$1")
-    .replace(/\.$/, "");
+/** How much the signs of two numbers differ: not at all, by an opening bracket, or more. */
+function differenceOf(one: string, other: string): 0 | 1 | 2 {
+  const [a = "", b = ""] = [one, other].map((number) =>
+    number
+      .trim()
+      .replace(/^\{#(.*)\}$/s, "$1")
+      .replace(/\.$/, ""),
+  );
+  if (a === b) return 0;
+  return a.replace(/^\(/, "") === b.replace(/^\(/, "") ? 1 : 2;
 }
 
 /** The words and figures of a text. A "§" counts too, because "§ 3" is not "(3)". */
@@ -99,12 +104,13 @@ function wordsIn(text: string): string[] {
 
 const SIGN = String.raw`[^\p{L}\p{N}\s§]`;
 
-/** The length of the number that a text opens with, if that has these parts. "3 days" and "A tenant" have none. */
-function openingOf(text: string, parts: readonly string[]): number {
+/** The length of the number that a text opens with, if it is this one. "3 days" and "A tenant" have none. */
+function openingOf(text: string, number: string, parts: readonly string[]): number {
   const written = parts
     .map((part) => RegExp.escape(part))
     .join(String.raw`(?:(?<=§)|${SIGN}{1,2}|\s)\s?`);
-  const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*\s+`, "u");
+  const dash = /\s\p{Pd}$/u.test(number) ? String.raw`(?:\p{Pd}${SIGN}*\s+)?` : "";
+  const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*\s+${dash}`, "u");
   const [opening = ""] = pattern.exec(text) ?? [];
   return parts.length > 1 || new RegExp(SIGN, "u").test(opening) ? opening.length : 0;
 }
@@ -115,6 +121,13 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const itemOf = listReaderOf(state);
   const numbers = listNumbersOf(state);
   const numberOf = counterAt(state, container, at);
+  const isBelowItem = numbers.has(blocks[at - 1]?.key ?? -1);
+  const isRepeatedNumber = (number: string) =>
+    numbers
+      .values()
+      .filter((each) => each === number)
+      .drop(1)
+      .next().value !== undefined;
   /** For each list, the outermost level that was met on the way up. */
   const outermost = new Map<string, number>();
   const seen = new Set<string>();
@@ -141,9 +154,9 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
       // A lone "1." is no reason to take a new one for its successor.
       if (level < reached && hasPeers())
         yield* waysToWrite(number, { from, depth: level, replaces: true });
-      // Points such as "(a)" and "(i)" begin anew below each clause.
+      // Points such as "(a)" and "(i)" begin anew below each clause, and other lists where they do so elsewhere.
       const first = itemCounter()(item);
-      if (/^\W*[ai]\W*$/.test(first)) {
+      if (/^\W*[ai]\W*$/.test(first) || (!isBelowItem && isRepeatedNumber(first))) {
         anew.push(...waysToWrite(first, { from, depth: level, restarts: true }));
       }
       const inner = reached === LIST_LEVELS && itemAt(item, level + 1);
