@@ -105,24 +105,41 @@ function standsInFigures([before, after]: readonly string[]): boolean {
 }
 
 const QUOTATION_MARK = /["“”„‟«»]/g;
+const ANY_DASH = new RegExp(`[-\u2010\u2011${LONG_DASHES}]`, "g");
 
 /**
- * A text with the quotation marks of the one that it replaces, in place of its plain ones. Only if both
- * have as many, opening and closing in the same order.
+ * A text with the quotation marks and dashes of the one that it replaces, in place of its plain ones. Only if
+ * both have as many, opening and closing or between such characters in the same order.
  */
 export function withMarksOf(replaced: string, text: string): string {
-  const marks = replaced.match(QUOTATION_MARK) ?? [];
+  const dashed = withSignsOf(replaced, text, ANY_DASH, "-", (before, after) =>
+    [before, after]
+      .map((beside) => (/\s/.test(beside) ? " " : /\d/.test(beside) ? "0" : "a"))
+      .join(),
+  );
   const hasInnerSpaces = /«[\u00a0\u202f]/.test(replaced);
-  if (hasInnerSpaces || rolesOfMarks(replaced) !== rolesOfMarks(text)) return text;
-  let at = 0;
-  return text.replace(QUOTATION_MARK, (mark) => {
-    const present = marks[at++]!;
-    return mark === '"' ? present : mark;
-  });
+  if (hasInnerSpaces) return dashed;
+  return withSignsOf(replaced, dashed, QUOTATION_MARK, '"', (before) =>
+    /[\s([]/.test(before) ? "(" : ")",
+  );
 }
 
-function rolesOfMarks(text: string): string {
-  return Array.from(text.matchAll(QUOTATION_MARK), ({ index }) =>
-    /[\s([]/.test(text[index - 1] ?? " ") ? "(" : ")",
-  ).join("");
+function withSignsOf(
+  replaced: string,
+  text: string,
+  signs: RegExp,
+  typed: string,
+  roleOf: (before: string, after: string) => string,
+): string {
+  const rolesIn = (each: string) =>
+    Array.from(each.matchAll(signs), ({ index }) =>
+      roleOf(each[index - 1] ?? " ", each[index + 1] ?? " "),
+    ).join();
+  if (rolesIn(replaced) !== rolesIn(text)) return text;
+  const present = replaced.match(signs) ?? [];
+  let at = 0;
+  return text.replace(signs, (sign) => {
+    const old = present[at++]!;
+    return sign === typed ? old : sign;
+  });
 }

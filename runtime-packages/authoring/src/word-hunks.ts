@@ -27,7 +27,7 @@ const WORD_WEIGHT = 4096;
 
 /**
  * The changes that turn a text into a new one, so that an edit rewrites only the words that differ. Those
- * that differ in nothing but the kind of quotation marks or spaces stay as they are. `raised` is the old text
+ * that differ in nothing but the kind of quotation marks, spaces or dashes stay as they are. `raised` is the old text
  * as it was read, with raised figures; those that are new in its place are formatted so.
  */
 export function wordHunks(
@@ -76,9 +76,9 @@ function withHeights(run: InlineRun): InlineRun[] {
   return piecesByHeight(run.text).map((piece) => ({ ...run, ...piece }));
 }
 
-/** By this a word is recognised, however it was typed. A dash may be a minus, and is compared as it is. */
+/** By this a word is recognised, however it was typed. */
 function comparable(token: string): string {
-  return asTypedFigures(asTyped(token, { keepsLongDashes: true }));
+  return asTypedFigures(asTyped(token));
 }
 
 /**

@@ -289,6 +289,19 @@ test.each<[tool: string, args: object, shown: string]>([
   expect(await use("read")).toContain(`\t${shown}`);
 });
 
+test.each([
+  ["It is due - net - in 2026-2027.", "It is {++due ++}– net – in 2026–2027."],
+  [
+    "It is - gross - in 2026-2028.",
+    "It is – {--net--}{++gross++} – in {--2026–2027.--}{++2026–2028.++}",
+  ],
+  ["It is - in 2026-118.", "It is – {--net – --}in {--2026–2027.--}{++2026-118.++}"],
+])("dashes that are typed as hyphens stay as they were: %j", async (text, shown) => {
+  const { use, idOf } = toolsOn(docxOf(paragraph("It is – net – in 2026–2027.")));
+  await use("edit-block", { id: await idOf("net"), text });
+  expect(await use("read")).toContain(`\t${shown}`);
+});
+
 test("all spellings of some words are replaced at once, or none", async () => {
   const { use, bytes } = toolsOn(docxOf([paragraph("Bob's cat"), paragraph("Bob’s dog")]));
   const before = bytes();
