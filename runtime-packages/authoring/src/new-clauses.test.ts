@@ -72,9 +72,9 @@ const CONTRACTS = {
   ],
   listsBelowSections: [
     [
-      paragraph("§ 1"),
+      paragraph("§ 1", HEADING),
       item("Lokal"),
-      paragraph("§ 2"),
+      paragraph("§ 2", HEADING),
       listItem("Czynsz", 2, 0),
       listItem("Termin", 2, 0),
     ],
@@ -163,7 +163,13 @@ test.each<
     ["Loyer", "Le bail"],
   ],
   ["articlesWithDash", "Loyer", "{#Article 3 –} Durée", ["Article 3 – Durée"], ["Loyer"]],
-  ["listsBelowSections", "Termin", "§ 3\n1. Kaucja\n2. Zwrot", ["§ 3", "1 Kaucja", "2 Zwrot"], []],
+  [
+    "listsBelowSections",
+    "Termin",
+    "§ 3\n1. Kaucja\n2. Zwrot",
+    ["§ 3", "1 Kaucja", "2 Zwrot"],
+    ["§ 2"],
+  ],
   ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["3 Kaucja", "4 Zwrot"], ["Termin"]],
   ["listsBelowSections", "Termin", "1) Kaucja\n2) Zwrot", ["2(1) Kaucja", "2(2) Zwrot"], []],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],

@@ -110,7 +110,7 @@ function openingOf(text: string, number: string, parts: readonly string[]): numb
     .map((part) => RegExp.escape(part))
     .join(String.raw`(?:(?<=§)|${SIGN}{1,2}|\s)\s?`);
   const dash = /\s\p{Pd}$/u.test(number) ? String.raw`(?:\p{Pd}${SIGN}*\s+)?` : "";
-  const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*\s+${dash}`, "u");
+  const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*(?:\s+|$)${dash}`, "u");
   const [opening = ""] = pattern.exec(text) ?? [];
   return parts.length > 1 || new RegExp(SIGN, "u").test(opening) ? opening.length : 0;
 }
@@ -212,7 +212,7 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 
 /** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
 const TYPED =
-  /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*\s+)(?=\S)/u;
+  /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$))/u;
 
 /**
  * The numbers that may follow a typed one, with which the new text then has to be typed as well. `above` has
