@@ -11,6 +11,7 @@ import { rowsOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { withStrikes } from "./struck-out.ts";
 import { type TableRow, tableRows } from "./tables.ts";
+import { withAmountsApart } from "./text-places.ts";
 import { withTickBoxes } from "./tick-boxes.ts";
 
 /** A paragraph, heading, table row or other piece of text that belongs together. */
@@ -33,7 +34,7 @@ export async function pageBlocks(
   const content = await page.getTextContent({ includeMarkedContent: true });
   const painted = paintedPaths(content);
   const paths = painted.flatMap((one) => one.paths);
-  const texts = withStrikes(drawnTexts(content, toPage), paths);
+  const texts = withStrikes(withAmountsApart(drawnTexts(content, toPage)), paths);
   const places = placesOf(entries);
   const strokes = { paths: places.strokes.map(asStroke), isStroked: true };
   const all = withEntries(texts, entries, toPage);

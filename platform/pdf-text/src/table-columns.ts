@@ -1,3 +1,4 @@
+import { areAmounts } from "./amounts.ts";
 import { joined, type Piece, partsOf } from "./pieces.ts";
 
 /** What stands in each column of a row, from the left. An empty cell has no pieces. */
@@ -203,7 +204,8 @@ export function cutAtGaps(
   const stretches: Piece[][] = [];
   let before: Piece | undefined;
   for (const part of partsOf(piece)) {
-    if (before && part.left - before.right < MIN_GAP * piece.size) stretches.at(-1)!.push(part);
+    const isNear = before && part.left - before.right < MIN_GAP * piece.size;
+    if (isNear && !areAmounts(before!, part)) stretches.at(-1)!.push(part);
     else stretches.push([part]);
     before = part;
   }

@@ -166,6 +166,26 @@ test("where amounts stand too close to tell their columns, the rows get no mark"
   expect(await shownOf(rows, columns)).toContain("North 1,250 1,100");
 });
 
+test.each([
+  ["", "1.245.300,50", "1.102.200,50"],
+  [" €", "1 245 300,50 €", "1 102 200,50 €"],
+])("amounts%s that nearly touch stand in their own columns", async (unit, one, other) => {
+  const rows = [
+    { cells: ["Account", "2025", "2024", "Change"] },
+    { cells: ["Sales", one, other, "13,0 %"] },
+    { cells: ["Bank", `900,50${unit}`, "", "—"] },
+    { cells: ["Rent", `120,00${unit}`, `118,00${unit}`, "1,7 %"] },
+  ];
+  const width = unit ? 69 : 61;
+  const shown = await shownOf(rows, [
+    ["left", 60],
+    ["right", 250 - width],
+    ["right", 250],
+    ["right", 340],
+  ]);
+  expect(shown).toContain(`Sales | ${one} | ${other} | 13,0 %`);
+});
+
 test("lists, contents and columns of running text get no mark", async () => {
   const columns: Column[] = [
     ["left", 60],

@@ -1,3 +1,4 @@
+import { AMOUNTS_APART } from "./amounts.ts";
 import type { DrawnText } from "./drawn-text.ts";
 import { isRightToLeft } from "./reading-order.ts";
 
@@ -38,7 +39,7 @@ export function edgesOf({ text, length, letterEnds }: DrawnText): number[] {
 export function cutAt(
   drawn: DrawnText,
   letters: readonly number[],
-  markOf: (from: number, to: number) => Partial<DrawnText>,
+  markOf: (from: number, to: number) => Partial<DrawnText> = () => ({}),
 ): DrawnText[] {
   const edges = edgesOf(drawn);
   const places = new Set([0, ...letters, drawn.text.length]);
@@ -53,7 +54,16 @@ export function cutAt(
       seen: sorted.length > 2 ? undefined : drawn.seen,
       origin: [x + start * Math.cos(drawn.angle), y + start * Math.sin(drawn.angle)],
       length: edges[to]! - start,
+      letterEnds: edges.slice(from + 1, to + 1).map((edge) => edge - start),
       ...markOf(from, to),
     };
+  });
+}
+
+/** Cuts texts between amounts: those of narrow columns stand so close that pdf.js takes them for one text. */
+export function withAmountsApart(texts: readonly DrawnText[]): DrawnText[] {
+  return texts.flatMap((drawn) => {
+    const places = Array.from(drawn.text.matchAll(AMOUNTS_APART), ({ index }) => index + 1);
+    return places.length > 0 && !isRightToLeft(drawn) ? cutAt(drawn, places) : drawn;
   });
 }
