@@ -4,6 +4,7 @@ import { deskFor } from "../desk/use-desk.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
+import { createStore } from "../shared/store.ts";
 import {
   removeCanvasTab,
   showDocument,
@@ -76,14 +77,20 @@ export function closeActiveTab(): void {
   if (activeTabId !== undefined) closeTab(activeTabId);
 }
 
+/** The tab that the person has chosen last. An earlier choice may still be waiting for a save. */
+const chosenTab = createStore<string | undefined>(undefined);
+
 /** Brings a tab of the selected job to the top. */
 export function selectTab(tabId: string): void {
+  chosenTab.set(tabId);
   if (selectedCanvas.get()?.activeTabId === tabId) {
     retryFailedLoading();
     return;
   }
   // The agent may close the tab while the person is being asked.
-  withDirtyCheck((canvas) => (hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas));
+  withDirtyCheck((canvas) =>
+    chosenTab.get() === tabId && hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas,
+  );
 }
 
 /** Loads the document on screen again if it could not be opened: its file may be back. */

@@ -238,6 +238,20 @@ test("a deleted file is announced once, and again only after it has been back", 
 
 type Editing = ReturnType<typeof editing>;
 
+test("the tab that was chosen last is on top, however long the saves before it take", async () => {
+  const saved = Promise.withResolvers<SettleOutcome>();
+  canvasWindow(["a.md", "b.md", "c.md"], { settleEdits: () => saved.promise });
+  selectTab(tabIdAt(0));
+  selectTab(tabIdAt(2));
+  saved.resolve({ status: "settled" });
+  await pass();
+  expect(tabsOf()).toBe("a.md b.md [c.md]");
+  selectTab(tabIdAt(0));
+  selectTab(tabIdAt(1));
+  await pass();
+  expect(tabsOf()).toBe("a.md [b.md] c.md");
+});
+
 test.each<[string, (app: Editing) => unknown, string]>([
   ["choosing a tab", () => selectTab(tabIdAt(0)), "job a.md"],
   ["closing the tab", () => closeTab(tabIdAt(1)), "job a.md"],
