@@ -21,7 +21,7 @@ export interface AppParts extends Omit<CompositionParts, "mainWindow"> {
   fatal: FatalPath;
 }
 
-/** How long an end that nobody can call off waits for its pages, which may hang. */
+/** How long closing waits for the last words that were typed in its pages, which may hang. */
 const LAST_WORDS_MS = 3000;
 
 type Services = ReturnType<typeof composeServices>;
@@ -147,13 +147,13 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
     },
     giveUp: () => endWithWindow("The window keeps crashing."),
   });
-  window.beforeClose(services.settleEdits);
-  // A signal that ends the app can overtake the last words that were typed in a page.
-  window.beforeClose(async (canAsk) => {
-    if (canAsk) return "leave";
+  window.beforeClose(async () => {
     // A page's script would wait until it has loaded; that of its frame doesn't.
-    const answers = chatPages.map((each) => each.frames()[0]?.runScript("0"));
+    const answers = chatPages.map((each) =>
+      each.frames()[0]?.runScript("globalThis.__kyrHandOverWords?.()"),
+    );
     await valueWithin(Promise.allSettled(answers), LAST_WORDS_MS);
     return "leave";
   });
+  window.beforeClose(services.settleEdits);
 }

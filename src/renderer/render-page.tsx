@@ -5,10 +5,13 @@ import { UNSAFE_PortalProvider } from "react-aria/PortalProvider";
 import { createRoot } from "react-dom/client";
 import { ErrorBoundary } from "./error-boundary.tsx";
 import { initRendererSentry, reportRenderError } from "./renderer-sentry.ts";
+import { wordsHandedOver } from "./shared/kept-words.ts";
 
 /** Mounts a page's root component. A transparent page fills its view and shows only what it draws. */
 export function renderPage(Page: ComponentType, { transparent }: { transparent: boolean }): void {
   initRendererSentry();
+  // The main process calls this before the page closes.
+  Object.assign(globalThis, { __kyrHandOverWords: () => wordsHandedOver(kyrIpc) });
   const root = document.getElementById("root");
   if (!root) throw new Error("renderer: #root element missing from index.html");
   if (transparent) {

@@ -1,8 +1,8 @@
 import { scriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import { type KeptText, MESSAGE_FIELD, withChange } from "@kyr/desktop-protocol/typed-words.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
-import { expect, test } from "vitest";
-import { keptDrafts } from "./kept-words.ts";
+import { expect, test, vi } from "vitest";
+import { keptDrafts, wordsHandedOver } from "./kept-words.ts";
 
 const moment = () => new Promise((resolve) => setTimeout(resolve, Math.random() * 5));
 
@@ -25,7 +25,7 @@ function twoPages(kept: KeptText) {
     });
   const pages = [open(), open()];
   const [one, other] = pages.map((page) => keptDrafts(page, "job")(MESSAGE_FIELD));
-  return { one: one!, other: other!, sent: pages[0]!.changeWords };
+  return { one: one!, other: other!, page: pages[0]!, sent: pages[0]!.changeWords };
 }
 
 test("what is typed before the kept text has arrived is added to it", async () => {
@@ -69,4 +69,19 @@ test("a field that is filled faster than it is kept holds up nothing, and ends a
   for (let count = 1; count <= 1000; count++) one.set(`${count}`);
   await expect.poll(() => kept.text).toBe("1000");
   expect(sent.mock.calls.length).toBeLessThan(50);
+});
+
+test("a page that is about to close hands over what is still waiting", async () => {
+  const kept = { text: "-", revision: 1, writer: "" };
+  const { one, page } = twoPages(kept);
+  await expect.poll(one.read).toBe("-");
+  for (let count = 0; count < 100; count++) one.set(`${one.read()}a`);
+  await wordsHandedOver(page);
+  expect(kept.text).toBe(`-${"a".repeat(100)}`);
+  page.changeWords.mockRejectedValue(new Error("no room"));
+  const error = vi.spyOn(console, "error").mockImplementation(() => {});
+  one.set("lost");
+  await wordsHandedOver(page);
+  expect(error).toHaveBeenCalledOnce();
+  error.mockRestore();
 });

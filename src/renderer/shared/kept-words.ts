@@ -71,6 +71,8 @@ class KeptWords {
   #isCurrent = false;
   #isReading = false;
   #changesUnderWay = 0;
+  /** Ends with the last of the reads and changes that have begun. */
+  #work = Promise.resolve();
 
   constructor(ipc: DesktopClient, owner: string) {
     this.#ipc = ipc;
@@ -80,6 +82,15 @@ class KeptWords {
 
   get read(): Promise<void> {
     return this.#firstRead.promise;
+  }
+
+  /** Resolves once nothing that is written here is on its way, nor waits for that. */
+  async settle(): Promise<void> {
+    let ended: Promise<void> | undefined;
+    while (ended !== this.#work) {
+      ended = this.#work;
+      await ended;
+    }
   }
 
   readonly field = (name: string): Field => {
@@ -106,11 +117,16 @@ class KeptWords {
     if (this.#isCurrent) {
       if (this.#changesUnderWay >= MOST_UNDER_WAY) return;
       for (const [name, field] of this.#fields) {
-        if (field.read() !== field.sent.text) void this.#send(name, field);
+        if (field.read() !== field.sent.text) this.#follow(this.#send(name, field));
       }
     } else if (this.#changesUnderWay === 0 && !this.#isReading) {
-      void this.#readAll();
+      this.#follow(this.#readAll());
     }
+  }
+
+  #follow(work: Promise<void>): void {
+    const earlier = this.#work;
+    this.#work = work.then(() => earlier);
   }
 
   async #readAll(): Promise<void> {
@@ -179,6 +195,11 @@ export function keptDrafts(ipc: DesktopClient, owner: string): Drafts {
 /** Resolves once the owner's drafts have what the main process kept. */
 export function draftsRead(ipc: DesktopClient, owner: string): Promise<void> {
   return wordsOf(ipc, owner).read;
+}
+
+/** Resolves once the main process has what was written in this page, or can't be given it. */
+export async function wordsHandedOver(ipc: DesktopClient): Promise<void> {
+  await Promise.all(Array.from(clients.get(ipc)?.values() ?? [], (words) => words.settle()));
 }
 
 function wordsOf(ipc: DesktopClient, owner: string): KeptWords {
