@@ -10,7 +10,7 @@ const SEAMLESS_LINE_END = new RegExp(`(?<=${UNSPACED})\n(?=${UNSPACED})|\u00AD\n
  * The text of pieces that are read one after the other, on one line with single spaces. `read` gives that
  * of each piece.
  */
-export function textOf(
+export function textOfPieces(
   pieces: readonly Piece[],
   read: (piece: Piece) => string = ({ text }) => text,
 ): string {
@@ -24,7 +24,7 @@ export function textOf(
 /** The text of pieces as a person sees it. */
 export function shownText(pieces: readonly Piece[]): string {
   // Struck-out words that follow each other are struck out as one.
-  const text = textOf(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
+  const text = textOfPieces(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
   return withReadableBoxes(text);
 }
 

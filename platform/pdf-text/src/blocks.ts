@@ -1,5 +1,5 @@
 import type { PDFPageProxy } from "pdfjs-dist";
-import { rowText, shownText, textOf } from "./block-text.ts";
+import { rowText, shownText, textOfPieces } from "./block-text.ts";
 import { cellsOf } from "./cells.ts";
 import { regionsOf } from "./columns.ts";
 import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
@@ -54,7 +54,7 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
 }
 
 function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock {
-  const text = textOf(pieces);
+  const text = textOfPieces(pieces);
   const shown = row ? rowText(row.cells) : shownText(pieces);
   return {
     text,

@@ -1,13 +1,13 @@
 import { linesTarget } from "./citation-target.ts";
 import { ONE_PAGE, type Passage, type ReadDocument, readDocument } from "./read-document.ts";
-import { bytesOf, textOf } from "./text-file.ts";
+import { bytesOf, decodedText } from "./text-file.ts";
 
 /** Larger text files are data, not something to read or edit. */
 export const MAX_TEXT_BYTES = 5_000_000;
 
 export async function readTextDocument(path: string, size: number): Promise<ReadDocument> {
   if (size > MAX_TEXT_BYTES) throw new Error("it is too large to be read as text");
-  const pieces = await Array.fromAsync(textOf(bytesOf(path)));
+  const pieces = await Array.fromAsync(decodedText(bytesOf(path)));
   return readDocument(ONE_PAGE, paragraphsOf(pieces.join("")));
 }
 

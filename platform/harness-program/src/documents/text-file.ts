@@ -17,7 +17,7 @@ export async function* bytesOf(path: string): AsyncGenerator<Uint8Array> {
  * Decodes the bytes chunk by chunk, with a line feed for every line end, so that lines are counted as
  * the viewer counts them. Throws when the bytes are not text.
  */
-export async function* textOf(
+export async function* decodedText(
   pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
 ): AsyncGenerator<string> {
   let decoder: TextDecoder | undefined;

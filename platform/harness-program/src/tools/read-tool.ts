@@ -7,7 +7,7 @@ import { linesTarget } from "../documents/citation-target.ts";
 import { UNSUPPORTED } from "../documents/folder-documents.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
-import { linesOf, textOf } from "../documents/text-file.ts";
+import { decodedText, linesOf } from "../documents/text-file.ts";
 import type { WordPassage } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
@@ -58,7 +58,7 @@ export function readTool(
 ): Tool {
   async function readText(file: FoundFile, range: Range): Promise<string> {
     const hash = createHash("sha256");
-    const text = textOf(hashing(await openDocuments.read(file.path), hash));
+    const text = decodedText(hashing(await openDocuments.read(file.path), hash));
     const { result, shown } = await readLines(file, text, range);
     knownTexts.add(file.path, hash.digest("hex"), shown, result);
     return result;

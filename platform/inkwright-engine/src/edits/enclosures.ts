@@ -2,11 +2,11 @@ import { textBoxesOf } from "../model/drawings.ts";
 import { isDeletionMark, isInsertionMark } from "../model/pieces.ts";
 import { switchOf } from "../model/properties.ts";
 import {
+  characterDataOf,
   child,
   copyOf,
   descendants,
   mapChildren,
-  textOf,
   withAttributes,
   withChildren,
   without,
@@ -76,7 +76,7 @@ function withValue(control: XmlElement): XmlElement {
 
 function liveText(parent: XmlElement): string {
   return descendants(parent, ({ name }) => name === "w:t")
-    .map(textOf)
+    .map(characterDataOf)
     .join("");
 }
 

@@ -10,11 +10,11 @@ import { updateProperties } from "../model/properties.ts";
 import { originsOf, originsWithin, withOrigins } from "../xml/origins.ts";
 import { withoutForbidden } from "../xml/serialize.ts";
 import {
+  characterDataOf,
   child,
   element,
   elementsOf,
   mapChildren,
-  textOf,
   withChildren,
   type XmlElement,
 } from "../xml/tree.ts";
@@ -132,7 +132,7 @@ export function namedForDeletion(content: XmlElement, isDeleted: boolean): XmlEl
   const name = (isDeleted ? DELETED_NAMES : LIVE_NAMES).get(content.name);
   if (!name) return content;
   const renamed = element(name, content.attributes, content.children);
-  return withOrigins(renamed, originsOf(content, textOf(content)));
+  return withOrigins(renamed, originsOf(content, characterDataOf(content)));
 }
 
 /** A copy of a revision mark that is a revision of its own. */
@@ -175,7 +175,7 @@ function runContent(leaves: readonly Leaf[]): XmlElement[] {
   for (const { element: next } of leaves) {
     const last = content.at(-1);
     if (last && isText(last) && isText(next)) {
-      const texts = [textOf(last), textOf(next)] as const;
+      const texts = [characterDataOf(last), characterDataOf(next)] as const;
       const origins = [...originsOf(last, texts[0]), ...originsOf(next, texts[1])];
       content[content.length - 1] = withOrigins(textElement(texts.join("")), origins);
     } else content.push(next);

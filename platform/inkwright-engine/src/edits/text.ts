@@ -19,10 +19,10 @@ import {
 } from "../model/properties.ts";
 import {
   cached,
+  characterDataOf,
   child,
   element,
   elementsOf,
-  textOf,
   without,
   type XmlElement,
 } from "../xml/tree.ts";
@@ -237,7 +237,7 @@ export function deleteContent(
 function hasWholeUpdatedField(leaves: readonly Leaf[], range: TextRange): boolean {
   const code = [...doomedLeaves(leaves, range, false)]
     .filter(({ element }) => element.name === "w:instrText")
-    .map(({ element }) => textOf(element))
+    .map(({ element }) => characterDataOf(element))
     .join("");
   return code !== "" && !/^\s*(HYPERLINK|FORMTEXT)\b/i.test(code);
 }

@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import { textOf, type XmlElement } from "../xml/tree.ts";
+import { characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
 import { fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
@@ -47,7 +47,7 @@ export function fieldsOf(state: PackageState): Field[] {
       } else if (innermost && part === "end") {
         open.pop()!.to = { index, offset: end };
       } else if (innermost && isFieldCode(element)) {
-        innermost.instruction += textOf(element);
+        innermost.instruction += characterDataOf(element);
       }
     }
   });

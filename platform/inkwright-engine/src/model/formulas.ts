@@ -1,4 +1,4 @@
-import { child, childrenNamed, elementsOf, textOf, type XmlElement } from "../xml/tree.ts";
+import { characterDataOf, child, childrenNamed, elementsOf, type XmlElement } from "../xml/tree.ts";
 
 /** A formula as one line of text, such as "(a+b)/2". */
 export function linearFormula(formula: XmlElement): string {
@@ -12,7 +12,7 @@ export function linearFormula(formula: XmlElement): string {
   const all = (name: string) => childrenNamed(formula, name).map(linearFormula);
   switch (formula.name) {
     case "m:t":
-      return textOf(formula);
+      return characterDataOf(formula);
     case "m:f":
       return `${grouped(part("m:num"))}${setting("m:type", "") === "noBar" ? "¦" : "/"}${grouped(part("m:den"))}`;
     case "m:sSub":

@@ -1,10 +1,10 @@
 import {
   cached,
+  characterDataOf,
   child,
   childrenNamed,
   descendant,
   descendants,
-  textOf,
   type XmlElement,
 } from "../xml/tree.ts";
 import { isPicture, textBoxesOf } from "./drawings.ts";
@@ -117,7 +117,7 @@ export const piecesOf = cached((paragraph: XmlElement): readonly Piece[] => {
       fields.push({ start: at, isInCode: true, choice: choiceOf(element), code: "" });
     if (fieldPart === "separate") fields.push({ start: at, code: "", ...ended, isInCode: false });
     const innermost = fields.at(-1);
-    if (innermost && isFieldCode(element)) innermost.code += textOf(element);
+    if (innermost && isFieldCode(element)) innermost.code += characterDataOf(element);
     const choice =
       fieldPart === "end" && ended?.start === at && (ended.choice ?? promptIn(ended.code));
     const [type, text] = fields.some(({ isInCode }) => isInCode)
@@ -253,7 +253,7 @@ function contentOf(wrapper: XmlElement): XmlElement | undefined {
 
 function readingOf(element: XmlElement): Reading {
   const { name, attributes } = element;
-  if (name === "w:t" || name === "w:delText") return textReading(textOf(element));
+  if (name === "w:t" || name === "w:delText") return textReading(characterDataOf(element));
   if (name === "w:br") {
     const kind = attributes["w:type"];
     return [
@@ -283,6 +283,6 @@ function textReading(text: string): Reading {
 function runTextIn(parent: XmlElement | undefined): string {
   if (!parent) return "";
   return descendants(parent, ({ name }) => name === "w:t" || name === "w:delText")
-    .map(textOf)
+    .map(characterDataOf)
     .join("");
 }

@@ -1,6 +1,6 @@
 import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { originsOf, originsWithin, withOrigins } from "./origins.ts";
-import { elementsOf, isSameAttributes, textOf, type XmlElement } from "./tree.ts";
+import { characterDataOf, elementsOf, isSameAttributes, type XmlElement } from "./tree.ts";
 
 /**
  * A tree with the content of `newer`, which was read anew. It shares with `earlier` the elements that are the
@@ -25,7 +25,7 @@ export function asNewerVersion(earlier: XmlElement, newer: XmlElement): XmlEleme
 
 /** Notes that the words with which both texts begin and end are the same, so that a selection stays with them. */
 function withKnownWords(earlier: XmlElement, newer: XmlElement): XmlElement {
-  const [old, text] = [textOf(earlier), textOf(newer)];
+  const [old, text] = [characterDataOf(earlier), characterDataOf(newer)];
   const [before, after] = [wordsOf(old), wordsOf(text)];
   const { start, end } = commonEnds(before, after);
   const [begin, rest] = [before.slice(0, start), before.slice(before.length - end)].map(
@@ -59,7 +59,7 @@ function commonEnds(before: readonly string[], after: readonly string[]) {
  */
 function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) {
   const [before, after] = [old, now].map((list) =>
-    list.map((each) => `${each.name} ${textOf(each)}`),
+    list.map((each) => `${each.name} ${characterDataOf(each)}`),
   ) as [string[], string[]];
   const { start, end } = commonEnds(before, after);
   const counterparts = new Map<XmlElement, XmlElement>();

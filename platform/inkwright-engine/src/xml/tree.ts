@@ -118,11 +118,11 @@ export function descendants(
 }
 
 /** All character data inside a node. */
-export function textOf(node: XmlNode): string {
+export function characterDataOf(node: XmlNode): string {
   if (typeof node === "string") return node;
   return node.children.length === 1
-    ? textOf(node.children[0]!)
-    : node.children.map(textOf).join("");
+    ? characterDataOf(node.children[0]!)
+    : node.children.map(characterDataOf).join("");
 }
 
 /** A name without its prefix. */

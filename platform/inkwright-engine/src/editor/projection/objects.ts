@@ -12,7 +12,14 @@ import { imageInfoOf } from "../../model/image-info.ts";
 import { isFormula, type Piece, plainTextOf } from "../../model/pieces.ts";
 import { type PackageState, partBytes } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
-import { cached, child, descendant, descendants, textOf, type XmlElement } from "../../xml/tree.ts";
+import {
+  cached,
+  characterDataOf,
+  child,
+  descendant,
+  descendants,
+  type XmlElement,
+} from "../../xml/tree.ts";
 import { color, css, type Declarations } from "./css.ts";
 import type { ObjectDrawing } from "./schema.ts";
 
@@ -135,7 +142,7 @@ function labelOf({ type }: Piece, object: XmlElement): string {
 function floatOf(object: XmlElement): Declarations {
   const anchor = descendant(object, "wp:anchor");
   const position = child(anchor, "wp:positionH");
-  const offset = Number(textOf(child(position, "wp:posOffset") ?? "")) / EMU_PER_POINT;
+  const offset = Number(characterDataOf(child(position, "wp:posOffset") ?? "")) / EMU_PER_POINT;
   const side =
     child(position, "wp:align")?.children[0] ?? (offset > NEAR_LEFT_EDGE ? "right" : "left");
   const wraps = child(anchor, "wp:wrapSquare") ?? child(anchor, "wp:wrapTight");

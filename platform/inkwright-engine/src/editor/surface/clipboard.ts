@@ -12,7 +12,7 @@ import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/c
 import { selectedPieces, selectedText } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { pictureBytes } from "../projection/objects.ts";
-import { textOf } from "./html-reader.ts";
+import { pastedText } from "./html-reader.ts";
 
 const PIXELS_PER_POINT = 4 / 3;
 
@@ -156,7 +156,7 @@ export function readPage(data: DataTransfer): Page {
 
 /** The lines of the plain text on the clipboard. */
 export function readLines(data: DataTransfer): string[] {
-  const text = textOf(data.getData("text/plain"));
+  const text = pastedText(data.getData("text/plain"));
   return text === "" ? [] : text.split(/\r\n?|\n/);
 }
 

@@ -114,7 +114,7 @@ export function readHtml(
 
     function visit(node: Node, context: Context): void {
       if (node instanceof Text) {
-        const text = textOf(node.data);
+        const text = pastedText(node.data);
         const shown = context.keepsSpace ? text : text.replace(/[ \t\r\n]+/g, " ");
         add(isAfterSpace && !context.keepsSpace ? shown.replace(/^ /, "") : shown, context);
       }
@@ -173,7 +173,7 @@ export function readHtml(
 }
 
 /** Some programs write an object character for each picture, which stands for a picture here too. */
-export function textOf(data: string): string {
+export function pastedText(data: string): string {
   return withoutForbidden(data).replaceAll(OBJECT_CHARACTER, "");
 }
 
