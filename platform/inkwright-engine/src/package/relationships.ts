@@ -45,7 +45,8 @@ export function addRelationship(
   source: string,
   { type, target, external }: { type: string; target: string; external?: boolean },
 ): { state: PackageState; id: string } {
-  const taken = new Set(relationshipsOf(state, source).map(({ id }) => id));
+  const others = relationshipsOf(state, source);
+  const taken = new Set(others.map(({ id }) => id));
   let number = taken.size + 1;
   while (taken.has(`rId${number}`)) number++;
   const id = `rId${number}`;
@@ -60,7 +61,10 @@ export function addRelationship(
     Type: type,
     ...(external ? { Target: target, TargetMode: "External" } : { Target: path }),
   });
-  return { state: withPartXml(declared, listPart, withAppended(root, entry)), id };
+  const added = withAppended(root, entry);
+  // Reading all of them again for each link of a pasted page would take long.
+  lists.set(added, [...others, readRelationship(entry, source)]);
+  return { state: withPartXml(declared, listPart, added), id };
 }
 
 /** Removes a relationship, and leaves its target. */
