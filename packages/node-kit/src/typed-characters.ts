@@ -105,7 +105,9 @@ function standsInFigures([before, after]: readonly string[]): boolean {
 }
 
 const QUOTATION_MARK = /["“”„‟«»]/g;
-const ANY_DASH = new RegExp(`[-\u2010\u2011${LONG_DASHES}]`, "g");
+const DASHES = `[-\u2010\u2011${LONG_DASHES}]`;
+/** Matches a dash that is no minus: one stands right before its amount, as in "–$ 5". */
+const ANY_DASH = new RegExp(`(?<=\\S)${DASHES}|${DASHES}(?!\\S)`, "g");
 
 /**
  * A text with the quotation marks and dashes of the one that it replaces, in place of its plain ones. Only if

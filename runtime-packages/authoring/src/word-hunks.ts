@@ -78,7 +78,7 @@ function withHeights(run: InlineRun): InlineRun[] {
 
 /** By this a word is recognised, however it was typed. */
 function comparable(token: string): string {
-  return asTypedFigures(asTyped(token));
+  return asTypedFigures(asTyped(token, { keepsLongDashes: true }));
 }
 
 /**
