@@ -14,12 +14,16 @@ function underline(lineColor: string) {
 /** In px. A scroll bar that takes room lies under the row, not in it. */
 const ROW_HEIGHT = 40;
 
+/** In px. A row scrolls by whole pixels, which would otherwise cut a part of one from a focused tab. */
+const SCROLL_MARGIN = 1;
+
 export const headerVariants = variantStyles({
   base: {
     atomic: { display: "flex", width: "full" },
     own: {
       overflowX: "auto",
       overflowY: "hidden",
+      scrollPaddingInline: SCROLL_MARGIN,
       scrollbarWidth: "thin",
       scrollbarColor: `${color.icon.secondary} transparent`,
     },
@@ -33,7 +37,10 @@ export const headerVariants = variantStyles({
 });
 
 export const tabListVariants = variantStyles({
-  base: { atomic: { display: "inline-flex", flexShrink: "0" }, own: { height: ROW_HEIGHT } },
+  base: {
+    atomic: { display: "inline-flex", flexShrink: "0" },
+    own: { height: ROW_HEIGHT, paddingInlineEnd: SCROLL_MARGIN },
+  },
   variants: { variant: { primary: {}, ghost: { atomic: { gap: "md" } } } },
 });
 
