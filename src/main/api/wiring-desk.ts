@@ -81,8 +81,8 @@ export function createDeskMethods(services: DeskServices, context: WiringContext
       const absolutePath = join(place, name);
       return { name, path: place === folder ? name : absolutePath, absolutePath };
     });
-    if (context.isManagedWorkspace(folder)) Object.assign(listing, NOTHING_LISTED);
-    return withFilesBefore(listing, documents, options.filter);
+    const own = context.isManagedWorkspace(folder) ? { ...listing, ...NOTHING_LISTED } : listing;
+    return withFilesBefore(own, documents, options.filter);
   }
 
   return {

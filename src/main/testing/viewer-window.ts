@@ -1,4 +1,4 @@
-import { EventEmitter } from "node:events";
+import { EventHub } from "@kyr/shell/event-hub.ts";
 import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
 import { vi } from "vitest";
 import { createViewerPool } from "../window/viewer-pool.ts";
@@ -13,7 +13,7 @@ class RecordedView {
   crashed = false;
   focused = false;
   readonly calls: [member: string, argument: Record<string, unknown>][] = [];
-  readonly #events = new EventEmitter();
+  readonly #events = new EventHub<{ crashed: undefined }>();
   readonly view: EmbeddedView;
 
   /** `answer` runs for every call; what it throws or awaits is the page's. */
@@ -40,7 +40,7 @@ class RecordedView {
       isFocused: () => this.focused,
       focus: () => (this.focused = true),
       close: () => (this.closed = true),
-      on: (name: string, listener: () => void) => this.#events.on(name, listener),
+      on: (name: "crashed", listener: () => void) => this.#events.on(name, listener),
     };
     const setVisible = (visible: boolean) => {
       this.visible = visible;
@@ -51,7 +51,7 @@ class RecordedView {
 
   crash(): void {
     this.crashed = true;
-    this.#events.emit("crashed");
+    this.#events.emit("crashed", undefined);
   }
 
   /** The members called, without the reads of the current page. */

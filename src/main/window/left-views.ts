@@ -30,14 +30,15 @@ const MOST_VIEWS = 3;
 
 /** The views of the documents that have left a slot, the latest one last. None has unsaved edits. */
 export class LeftViews {
-  readonly #views = new Set<LeftView>();
+  /** Each with the function that stops waiting for its crash. */
+  readonly #views = new Map<LeftView, () => void>();
 
   /** Keeps a hidden view. The one that was left longest ago makes room for it. */
   async add(left: LeftView): Promise<void> {
     const { page } = left.view;
-    this.#views.add(left);
-    page.on("crashed", () => this.#close(left));
-    for (const oldest of [...this.#views].slice(0, -MOST_VIEWS)) this.#close(oldest);
+    const stopWaiting = page.on("crashed", () => this.#close(left));
+    this.#views.set(left, stopWaiting);
+    for (const oldest of [...this.#views.keys()].slice(0, -MOST_VIEWS)) this.#close(oldest);
     // The person has given up the edits of a document that leaves unsaved.
     if (!(await isSavedIn(page))) this.#close(left);
   }
@@ -47,15 +48,16 @@ export class LeftViews {
    * the file's new content is closed.
    */
   async find(terms: string, file: CurrentFile): Promise<LeftView | undefined> {
-    const left = this.#views.values().find((each) => each.terms === terms);
+    const left = this.#views.keys().find((each) => each.terms === terms);
     if (!left) return undefined;
     if (!(await bringUpToDate(left, file))) this.#close(left);
     return this.#views.has(left) ? left : undefined;
   }
 
-  /** Hands over a view, which is then no longer kept here. */
-  remove(left: LeftView): void {
-    this.#views.delete(left);
+  /** Hands over a view, which is then no longer kept here. Returns false if it wasn't. */
+  remove(left: LeftView): boolean {
+    this.#views.get(left)?.();
+    return this.#views.delete(left);
   }
 
   /**
@@ -63,18 +65,18 @@ export class LeftViews {
    * document, which no save would notice.
    */
   close(peer: PeerId): void {
-    for (const left of this.#views) {
+    for (const left of this.#views.keys()) {
       if (peerIdOf(left.view.page).key === peer.key) this.#close(left);
     }
   }
 
   /** Closes all views but those of the documents with these mount keys. */
   keepOnly(mountKeys: ReadonlySet<string>): void {
-    for (const left of this.#views) if (!mountKeys.has(left.mountKey)) this.#close(left);
+    for (const left of this.#views.keys()) if (!mountKeys.has(left.mountKey)) this.#close(left);
   }
 
   #close(left: LeftView): void {
-    if (this.#views.delete(left)) left.view.page.close();
+    if (this.remove(left)) left.view.page.close();
   }
 }
 
