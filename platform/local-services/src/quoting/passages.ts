@@ -39,7 +39,9 @@ export function passagesIn(result: string): Passage[] {
     const plain = withWholeWords(plainText(target, text));
     const unchanged = isWordTarget(target) ? textBeforeChanges(text) : undefined;
     const passage = {
-      ...{ target, text: plain, isHeading: isHeading(text) },
+      target,
+      text: plain,
+      isHeading: isHeading(text),
       ...(unchanged !== undefined && { unchanged }),
     };
     if (text === shown) return passage;
