@@ -86,6 +86,16 @@ const CONTRACTS = {
     [paragraph("Duties"), item("sweep"), paragraph("Rights")],
     { numbering: numbering(["lowerLetter", "%1)"]) },
   ],
+  paddedNumbers: [
+    [
+      paragraph("ARTICLE I", HEADING),
+      paragraph("Section 1.01 Terms", INDENT),
+      paragraph("ARTICLE II", HEADING),
+      paragraph("Section 2.01 Price", INDENT),
+      paragraph("(a) Cash", '<w:ind w:left="1400"/>'),
+    ],
+    {},
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [[paragraph("Tools"), listItem("broom", 2)], { numbering: NUMBERING }],
 } satisfies Record<string, [string[], FixtureParts]>;
@@ -173,36 +183,71 @@ test.each<
   ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["3 Kaucja", "4 Zwrot"], ["Termin"]],
   ["listsBelowSections", "Termin", "1) Kaucja\n2) Zwrot", ["2(1) Kaucja", "2(2) Zwrot"], []],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
+  [
+    "paddedNumbers",
+    "Cash",
+    "Section 2.02 Closing\nARTICLE III\nSection 3.01 Costs\nSection 3.02 Law",
+    ["Section 2.02 Closing", "ARTICLE III", "Section 3.01 Costs", "Section 3.02 Law"],
+    ["Price", "ARTICLE I", "Price", "Price"],
+  ],
+  ["paddedNumbers", "Cash", "ARTICLE III COSTS", ["ARTICLE III COSTS"], ["ARTICLE I"]],
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
   ["bullets", "Tools", "- mop", ["mop"], ["broom"]],
 ])(
   "in %s numbering, below %j, %j goes on from its neighbours",
-  async (name, after, written, shown, like) => {
-    const [body, parts] = CONTRACTS[name];
-    for (const options of [{}, { propose: true, author: "Ada" }]) {
-      const document = await opened([...body], parts);
-      const before = await paragraphsOf(document);
-      const { blocks } = await document.insertBlocks(
-        written,
-        { after: await idOf(document, after) },
-        options,
-      );
-      expect(blocks).toHaveLength(shown.length);
-      if (options.propose) await document.acceptRevisions({ author: "Ada" });
-      const now = await paragraphsOf(document);
-      const added = now.filter(({ text }) => shown.includes(text));
-      expect(added.map(({ text }) => text)).toEqual(shown);
-      const peers = like.map(
-        (words) => before.find(({ text }) => text.includes(words))!.properties,
-      );
-      expect(added.slice(0, like.length).map(({ properties }) => properties)).toEqual(peers);
-      expect(now.filter((one) => !added.includes(one)).map(({ properties }) => properties)).toEqual(
-        before.map(({ properties }) => properties),
-      );
-    }
-  },
+  (name, after, written, shown, like) =>
+    expectLikeNeighbours(name, { side: "after", words: after }, written, { shown, like }),
 );
+
+test.each<[keyof typeof CONTRACTS, before: string, written: string, shown: string, moved: string]>([
+  ["decimal", "Hours", "1.1 Breaks", "1.1 Breaks", "1.2 Hours"],
+  ["typed", "Law", "# **8. Costs**", "8.\tCosts", "8.\tLaw"],
+  ["typed", "England", "8.1 Wales", "8.1\tWales", "8.1\tEngland"],
+  ["typed", "and Wales", "(a) and Kent", "(a)\tand Kent", "(a)\tand Wales"],
+  ["sections", "Object", "§ 1 Parties", "§ 1 Parties", "§ 1 Object"],
+  ["listsBelowSections", "Lokal", "1. Strony", "1 Strony", "2 Lokal"],
+  ["listsBelowSections", "Czynsz", "1. Kaucja", "1 Kaucja", "2 Czynsz"],
+  ["listsBelowSections", "Czynsz", "{#1} Kaucja", "1 Kaucja", "2 Czynsz"],
+  ["paddedNumbers", "ARTICLE I", "ARTICLE I", "ARTICLE I", "ARTICLE I"],
+])(
+  "in %s numbering, before %j, %j takes its place and looks like it",
+  (name, before, written, shown, moved) =>
+    expectLikeNeighbours(name, { side: "before", words: before }, written, {
+      shown: [shown],
+      like: [before],
+      moved,
+    }),
+);
+
+/** Inserts a text outright and as a proposal, and expects these paragraphs, and all others as they were. */
+async function expectLikeNeighbours(
+  name: keyof typeof CONTRACTS,
+  { side, words }: { side: "before" | "after"; words: string },
+  written: string,
+  { shown, like, moved }: { shown: string[]; like: string[]; moved?: string },
+) {
+  const [body, parts] = CONTRACTS[name];
+  for (const options of [{}, { propose: true, author: "Ada" }]) {
+    const document = await opened([...body], parts);
+    const before = await paragraphsOf(document);
+    const at = before.findIndex(({ text }) => text.includes(words)) + (side === "after" ? 1 : 0);
+    const id = await idOf(document, words);
+    const place = side === "after" ? { after: id } : { before: id };
+    const { blocks } = await document.insertBlocks(written, place, options);
+    expect(blocks).toHaveLength(shown.length);
+    if (options.propose) await document.acceptRevisions({ author: "Ada" });
+    const now = await paragraphsOf(document);
+    const added = now.splice(at, shown.length);
+    expect(added.map(({ text }) => text)).toEqual(shown);
+    const peers = like.map((each) => before.find(({ text }) => text.includes(each))!.properties);
+    expect(added.slice(0, like.length).map(({ properties }) => properties)).toEqual(peers);
+    expect(now.map(({ properties }) => properties)).toEqual(
+      before.map(({ properties }) => properties),
+    );
+    if (moved) expect(now[at]!.text).toBe(moved);
+  }
+}
 
 test("a new item about a month is no date in an English document", async () => {
   const opening = paragraph("These are the payments that the parties have agreed on:");

@@ -19,7 +19,8 @@ interface Possible extends Omit<Continuation, "opening"> {
 }
 
 /** What can't open with a number is compared with none. */
-const MAY_BE_NUMBERED = /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.)]|[IVXL]+\s))/u;
+const MAY_BE_NUMBERED =
+  /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.)]|[IVXL]+(?:\s|$)))/u;
 
 /**
  * Finds the paragraph from whose number a new text goes on at a position: the text opens with the next one,
@@ -43,7 +44,7 @@ export function continuationAt(
       const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
       const parts = wordsIn(written);
       if (parts.some((part, index) => part !== words[index])) return [];
-      const opening = openingOf(text, written, parts);
+      const opening = openingOf(text, written, parts, place.typed);
       if (opening === 0) return [];
       const difference = differenceOf(text.slice(0, opening), written);
       const isOfLevel = level === undefined || depth === level;
@@ -104,15 +105,19 @@ function wordsIn(text: string): string[] {
 
 const SIGN = String.raw`[^\p{L}\p{N}\s§]`;
 
-/** The length of the number that a text opens with, if it is this one. "3 days" and "A tenant" have none. */
-function openingOf(text: string, number: string, parts: readonly string[]): number {
+/**
+ * The length of the number that a text opens with, if it is this one, and of the gap after it unless `typed`,
+ * which takes its place, has none. "3 days" and "A tenant" have no number.
+ */
+function openingOf(text: string, number: string, parts: readonly string[], typed: string): number {
   const written = parts
     .map((part) => RegExp.escape(part))
     .join(String.raw`(?:(?<=§)|${SIGN}{1,2}|\s)\s?`);
   const dash = /\s\p{Pd}$/u.test(number) ? String.raw`(?:\p{Pd}${SIGN}*\s+)?` : "";
   const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*(?:\s+|$)${dash}`, "u");
   const [opening = ""] = pattern.exec(text) ?? [];
-  return parts.length > 1 || new RegExp(SIGN, "u").test(opening) ? opening.length : 0;
+  if (parts.length === 1 && !new RegExp(SIGN, "u").test(opening)) return 0;
+  return (/\S$/.test(typed) ? opening.trimEnd() : opening).length;
 }
 
 /** The numbers that a paragraph could have at a position, those that go on from the nearest ones first. */
@@ -134,6 +139,16 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const deeper: Possible[] = [];
   const anew: Possible[] = [];
   const above = new Map<number, string[]>();
+  const itemBelow = blocks.findIndex((block, index) => index >= at && numbers.has(block.key));
+  /** The number of a paragraph below, which the new one takes. */
+  const numberFrom = (from: number): Possible[] => {
+    const block = blocks[from]!;
+    const item = from === itemBelow && itemOf(block);
+    if (item) return waysToWrite(numberOf(item, true), { from, depth: item.level });
+    const typed = block.name === "w:p" && !numbers.has(block.key) && typedIn(plainTextOf(block));
+    return typed ? [possibleOf(typed, from, { replaces: true })] : [];
+  };
+  if (at < blocks.length) yield* numberFrom(at);
   for (let from = at - 1; from >= 0; from--) {
     const block = blocks[from]!;
     const number = numbers.get(block.key);
@@ -161,8 +176,12 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
       }
       const inner = reached === LIST_LEVELS && itemAt(item, level + 1);
       if (inner) {
-        const place = { from, depth: level + 1, level: level + 1 };
-        deeper.push(...waysToWrite(numberOf(inner, true), place));
+        const peer = blocks.findIndex((block, index) => {
+          const other = index >= at && numbers.has(block.key) && itemOf(block);
+          return other && other.numId === numId && other.level === inner.level;
+        });
+        const place = peer < 0 ? { from, level: inner.level } : { from: peer };
+        deeper.push(...waysToWrite(numberOf(inner, true), { ...place, depth: inner.level }));
       }
     }
     seen.add(`${numId} ${level}`);
@@ -170,9 +189,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
     noteNumber(above, number);
   }
   yield* [...deeper, ...anew];
-  const below = blocks.findIndex((block, index) => index >= at && numbers.has(block.key));
-  const item = blocks[below] && itemOf(blocks[below]);
-  if (item) yield* waysToWrite(numberOf(item, true), { from: below, depth: item.level });
+  for (let from = at + 1; from < blocks.length; from++) yield* numberFrom(from);
 }
 
 /** "4.2(a)" is also written "(a)". */
@@ -214,6 +231,37 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 const TYPED =
   /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$))/u;
 
+/** The parts of a number that is typed, as `TYPED` has them. */
+interface TypedNumber {
+  head: string;
+  last: string;
+  gap: string;
+}
+
+/** The number that a text opens with, unless it is a word. */
+function typedIn(text: string): TypedNumber | null {
+  const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
+  const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
+  return last === "" || isWord ? null : { head, last, gap };
+}
+
+function possibleOf(
+  { head, last, gap }: TypedNumber,
+  from: number,
+  { replaces = false } = {},
+): Possible {
+  const number = head + last;
+  return {
+    number: number + gap.trim(),
+    typed: number + gap,
+    from,
+    depth: 0,
+    level: null,
+    replaces,
+    restarts: false,
+  };
+}
+
 /**
  * The numbers that may follow a typed one, with which the new text then has to be typed as well. `above` has
  * the nearest number of each length that was met before.
@@ -223,28 +271,21 @@ function* typedNumbers(
   from: number,
   above: Map<number, string[]>,
 ): Generator<Possible> {
-  const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
-  const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
-  if (last === "" || isWord) return;
-  const place = (number: string, replaces = false) => ({
-    number: number + gap.trim(),
-    typed: number + gap,
-    from,
-    depth: 0,
-    level: null,
-    replaces,
-    restarts: false,
-  });
+  const typed = typedIn(text);
+  if (!typed) return;
+  const { head, last } = typed;
   const places = PLACES.get(last) ?? [];
-  for (const { series, index } of places) yield place(head + series[index + 1]);
-  yield place(head + last, true);
+  for (const { series, index } of places) {
+    yield possibleOf({ ...typed, last: series[index + 1]! }, from);
+  }
+  yield possibleOf(typed, from, { replaces: true });
   // The first one below a new clause, or of a new list.
   const outer = partsIn(head);
   const parent = outer.length > 0 && above.get(outer.length);
   const isListItem = head === "(" || (head === "" && /^\p{Ll}/u.test(last));
   for (const [first] of places.map(({ series }) => series)) {
-    if (parent) yield place(head.replace(/\d.*\d|\d/, parent.join(".")) + first);
-    else if (isListItem) yield place(head + first);
+    const newHead = parent ? head.replace(/\d.*\d|\d/, parent.join(".")) : head;
+    if (parent || isListItem) yield possibleOf({ ...typed, head: newHead, last: first! }, from);
   }
   noteNumber(above, head + last);
 }
@@ -254,14 +295,23 @@ function noteNumber(above: Map<number, string[]>, number: string): void {
   if (!above.has(parts.length)) above.set(parts.length, parts);
 }
 
+/** The figures of a number, among them the 4 of "ARTICLE IV". */
 function partsIn(number: string): string[] {
-  return number.match(/\d+/g) ?? [];
+  return (number.match(/\d+|\b[IVXL]+\b/g) ?? []).map((part) => {
+    const roman = UPPER_ROMAN.indexOf(part);
+    return roman < 0 ? part : String(roman + 1);
+  });
 }
 
+const seriesOf = (format: string) =>
+  Array.from({ length: 999 }, (_, index) => formatNumber(index + 1, format));
+const UPPER_ROMAN = seriesOf("upperRoman");
+
 /** What people count with. */
-const SERIES = ["decimal", "lowerLetter", "upperLetter", "lowerRoman", "upperRoman"].map((format) =>
-  Array.from({ length: 999 }, (_, index) => formatNumber(index + 1, format)),
-);
+const SERIES = [
+  ...["decimal", "decimalZero", "lowerLetter", "upperLetter", "lowerRoman"].map(seriesOf),
+  UPPER_ROMAN,
+];
 
 /** Where a number stands in them. */
 const PLACES = Map.groupBy(
