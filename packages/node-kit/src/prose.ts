@@ -92,6 +92,13 @@ export const BULLETS = "•▪‣◦·●\uf0b7\uf0a7\uf0d8";
 const OPENING = 80;
 const SAMPLE = 4000;
 
+/**
+ * Whether a text is long or ends a sentence. Others are often titles, addresses or signature lines.
+ */
+export function isRunningText(text: string): boolean {
+  return /^.{60}|\s\S+\s.*[.!?;]["'”’»)]*\s*$/su.test(text);
+}
+
 /** The language that most of a text's small words belong to, unless two have as many. */
 export function languageOf(text: string): Language | undefined {
   const counts = new Map<Language, number>();

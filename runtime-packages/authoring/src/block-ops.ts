@@ -128,7 +128,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       left = Math.max(0, left - run.text.length);
       return { ...run, text };
     });
-    const [first] = rest.filter(({ text }) => text !== "");
+    const [first] = runs.filter(({ text }) => text !== "");
     return [{ bold: false, italic: false, ...first, text: typed }, ...rest].filter(
       ({ text }) => text !== "",
     );
@@ -164,24 +164,46 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const written = (list?.marker ?? "") + text;
       const found = spec.isProse ? null : container.continuationAt(index, written, list?.level);
       if (style) return modelForHeading(index, Number(style.slice(-1)), found);
-      return list ? modelForItem(index, list, found, next?.list) : found;
+      if (list) return modelForItem(index, list, found, next?.list);
+      return found ?? (spec.isTitle ? modelForTitle(index) : null);
+    }
+
+    /** The nearest paragraph of a kind, those above first. */
+    function nearest(
+      index: number,
+      isPeer: (paragraph: DraftParagraph, at: number) => boolean,
+    ): Model | null {
+      const held = container.blocklevels();
+      const isFound = (block: DraftBlock, at: number) =>
+        block.type === "paragraph" && isPeer(block, at);
+      const above = held.slice(0, index).findLastIndex(isFound);
+      const from = above < 0 ? held.findIndex(isFound) : above;
+      return from < 0 ? null : { from, level: null, ...whole };
+    }
+
+    /** The first line of a document is its own title, and that of no section. */
+    function modelForTitle(index: number): Model | null {
+      return nearest(index, (paragraph, at) => at > 0 && paragraph.isTitle());
     }
 
     function modelForHeading(index: number, level: number, found: Model | null): Model | null {
-      const held = container.blocklevels();
-      const isPeer = (block?: DraftBlock) =>
-        block?.type === "paragraph" && block.headingLevel() === level;
-      if (found?.level === null && isPeer(held[found.from])) return found;
-      const above = held.slice(0, index).findLastIndex(isPeer);
-      const from = above < 0 ? held.findIndex(isPeer) : above;
-      return from < 0 ? null : { from, level: null, ...whole };
+      const isPeer = (paragraph: DraftParagraph) => paragraph.headingLevel() === level;
+      const continued = found?.level === null && container.blocklevels()[found.from];
+      const isContinued = continued && continued.type === "paragraph" && isPeer(continued);
+      return isContinued ? found : nearest(index, isPeer);
     }
 
     function modelForPoint(index: number, level: number, text: string): Model | "list" {
       const from = [index - 1, index].find((place) => listAt(place)?.kind === "bullet");
       if (from !== undefined) return { from, level, ...whole };
       const typed = container.continuationAt(index, `- ${text}`);
-      return typed ? { ...typed, opening: 0 } : "list";
+      const isBeside = typed && typed.from >= index - 1 && typed.from <= index;
+      const isPeer = (paragraph: DraftParagraph) => {
+        const list = paragraph.list();
+        return list?.kind === "bullet" && list.level === level;
+      };
+      const other = isBeside ? null : nearest(index, isPeer);
+      return other ?? (typed ? { ...typed, opening: 0 } : "list");
     }
 
     /** Where no number in the document tells, that of Markdown's own lists counts. */

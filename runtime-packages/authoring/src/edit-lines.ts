@@ -1,6 +1,11 @@
 // The subset of Markdown in which the agent writes new text: one block a line, with bold and
 // italic.
-import { type Language, opensWithFigure, SIGNED_FIGURE } from "@kyr/node-kit/prose.ts";
+import {
+  isRunningText,
+  type Language,
+  opensWithFigure,
+  SIGNED_FIGURE,
+} from "@kyr/node-kit/prose.ts";
 import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 
 /** A piece of text with one emphasis. */
@@ -19,6 +24,8 @@ export interface BlockSpec {
   number?: string;
   /** Whether the number that it begins with belongs to its text, as in "31. März". */
   isProse?: true;
+  /** Whether it seems to be a title, although it is no heading. */
+  isTitle?: true;
   list:
     | null
     | { kind: "bullet"; level: number }
@@ -61,7 +68,18 @@ export function parseBlocks(markdown: string, language?: Language): BlockSpec[] 
     );
   });
   if (blocks.length === 0) throw new Error("there is nothing to insert — the Markdown has no text");
-  return blocks;
+  return blocks.map((block, at) =>
+    isTitle(block, blocks[at + 1]) ? { ...block, isTitle: true } : block,
+  );
+}
+
+/** Whether a short line is bold, or comes before text or a list, unlike those of an address. */
+function isTitle({ style, list, runs }: BlockSpec, next?: BlockSpec): boolean {
+  const textOf = (block: BlockSpec) => block.runs.map(({ text }) => text).join("");
+  const text = textOf({ style, list, runs });
+  if (style || list || isRunningText(text) || /[,:;.!?]\s*$/.test(text)) return false;
+  const isFollowed = next && !next.style && (next.list || isRunningText(textOf(next)));
+  return Boolean(isFollowed) || runs.every(({ bold }) => bold);
 }
 
 /** The new text of an edited block. A heading counts; list and table syntax stays text. */

@@ -96,8 +96,21 @@ const CONTRACTS = {
     ],
     {},
   ],
+  titles: [
+    [
+      paragraph([run("LEASE", '<w:b/><w:sz w:val="40"/>')], '<w:jc w:val="center"/>'),
+      paragraph("Made in May"),
+      paragraph([run("Duties", "<w:b/>")], '<w:spacing w:before="240"/>'),
+      paragraph("The tenant sweeps the stairs."),
+      paragraph("Signed in Leeds"),
+    ],
+    {},
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
-  bullets: [[paragraph("Tools"), listItem("broom", 2)], { numbering: NUMBERING }],
+  bullets: [
+    [paragraph("Tools"), listItem("broom", 2), paragraph("End"), paragraph("Date")],
+    { numbering: NUMBERING },
+  ],
 } satisfies Record<string, [string[], FixtureParts]>;
 
 /** The number, the text and the properties of each paragraph, without those of tracked changes. */
@@ -192,7 +205,26 @@ test.each<
   ],
   ["paddedNumbers", "Cash", "ARTICLE III COSTS", ["ARTICLE III COSTS"], ["ARTICLE I"]],
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
+  ["dashes", "End", "- mop", ["–\tmop"], ["broom"]],
+  [
+    "titles",
+    "stairs",
+    "Rights\nThe tenant may rest.",
+    ["Rights", "The tenant may rest."],
+    ["Duties"],
+  ],
+  ["titles", "Made in", "Rights\n1. to rest", ["Rights", "1. to rest"], ["Duties"]],
+  ["titles", "stairs", "**Rights**", ["Rights"], ["Duties"]],
+  ["titles", "stairs", "Ann Berg\nLeeds", ["Ann Berg", "Leeds"], ["Signed", "Signed"]],
+  [
+    "titles",
+    "stairs",
+    "Dear Ann,\nHere it is.",
+    ["Dear Ann,", "Here it is."],
+    ["Signed", "Signed"],
+  ],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
+  ["bullets", "End", "- mop", ["mop"], ["broom"]],
   ["bullets", "Tools", "- mop", ["mop"], ["broom"]],
 ])(
   "in %s numbering, below %j, %j goes on from its neighbours",
@@ -254,6 +286,16 @@ test("a new item about a month is no date in an English document", async () => {
   const document = await opened([opening, item("January payment")], { numbering: NUMBERING });
   await document.insertBlocks("2. April payment", { after: await idOf(document, "January") });
   expect((await paragraphsOf(document)).at(-1)!.text).toBe("2 April payment");
+});
+
+test("a typed number isn't emphasised with the words after it", async () => {
+  const [body, parts] = CONTRACTS.paddedNumbers;
+  const document = await opened([...body], parts);
+  const after = await idOf(document, "Price");
+  await document.insertBlocks("Section 2.02 **Law.** None.", { after });
+  const markup = partsOf(await document.export("docx"))["word/document.xml"]!;
+  const bold = markup.matchAll(/<w:b\/>.*?<w:t[^>]*>([^<]*)/gs);
+  expect(Array.from(bold, ([, words]) => words)).toEqual(["Law."]);
 });
 
 test("lists that begin anew get numbers of their own", async () => {

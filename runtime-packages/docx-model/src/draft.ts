@@ -63,6 +63,8 @@ export interface DraftParagraph {
   listNumber(): string | null;
   /** 1 to 9 for a heading. */
   headingLevel(): number | null;
+  /** Whether it stands out as a title, although it is no heading. */
+  isTitle(): boolean;
   setParagraphProperties(properties: { styleId: string }): void;
 }
 

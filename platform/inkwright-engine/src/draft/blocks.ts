@@ -5,6 +5,7 @@ import { addList, joinListChange, listItemChange, restartList } from "../edits/l
 import {
   directionIn,
   fontOf,
+  isTitle,
   type Look,
   lookAt,
   NO_LOOK,
@@ -133,6 +134,7 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
     listNumber: () => listNumbersOf(workspace.settled()).get(reference.element.key) ?? null,
     headingLevel: () =>
       headingLevelOf(styleSheetOf(workspace.structure), workspace.read(reference)),
+    isTitle: () => isTitle(workspace.settled(), workspace.read(reference)),
     setParagraphProperties({ styleId, ...others }) {
       const [unknown] = Object.keys(others);
       if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);

@@ -67,7 +67,7 @@ function isRepeated(container: XmlElement, typed: string): boolean {
 
 const TYPED_POINT = new RegExp(String.raw`^\s*[${BULLETS}–—*-]\s+`, "u");
 
-/** A typed point, such as "– rent", goes on from another one right beside it. */
+/** A typed point, such as "– rent", goes on from the nearest other one. */
 function typedPointAt(
   state: PackageState,
   container: XmlElement,
@@ -76,8 +76,10 @@ function typedPointAt(
 ): Continuation | null {
   const [written] = TYPED_POINT.exec(text) ?? [];
   if (!written) return null;
-  for (const from of [at - 1, at]) {
-    const block = blocksOf(container)[from];
+  const blocks = blocksOf(container);
+  const above = Array.from(blocks.keys().take(at)).reverse();
+  for (const from of new Set([at - 1, at, ...above, ...blocks.keys().drop(at)])) {
+    const block = blocks[from];
     if (block?.name !== "w:p" || listReaderOf(state)(block)) continue;
     const [typed] = TYPED_POINT.exec(plainTextOf(block)) ?? [];
     const opening = written.length;

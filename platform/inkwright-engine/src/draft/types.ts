@@ -89,6 +89,8 @@ export interface Paragraph {
   listNumber(): string | null;
   /** 1 to 9 for a heading, else `null`. */
   headingLevel(): number | null;
+  /** Whether it stands out as a title, although it is no heading. */
+  isTitle(): boolean;
   /** `styleId` is a style's id or name; a missing style is defined, and `null` removes the style. */
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }

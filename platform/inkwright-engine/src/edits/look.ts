@@ -1,6 +1,9 @@
 // A paragraph that a script adds borrows the look of the text around it. Many documents format their
 // text directly, so one in the default style would stand out in another font.
+import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { blocksOf } from "../model/blocks.ts";
+import { isOnIn, valueIn } from "../model/layers.ts";
+import { lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
 import { markPropertiesOf, propertyValue, updateMark } from "../model/properties.ts";
@@ -47,10 +50,6 @@ export function directionIn({ paragraph, run }: Look): Look {
 /** How many blocks on each side are searched for a paragraph to copy the formatting from. */
 const REACH = 50;
 
-/**
- * Running text is long or ends a sentence. Other paragraphs are often titles, addresses or signature lines.
- */
-const RUNNING_TEXT = /^.{60}|\s\S+\s.*[.!?;]["'”’»)]*\s*$/su;
 /** A typed number with a tab, as in "1.1\tThe rent", hangs to the left of its text. */
 const TYPED_LABEL = /^\s*\S{1,12}\t/;
 const NOT_RUNNING_TEXT = /title|toc|caption|quote/i;
@@ -58,7 +57,7 @@ const NOT_RUNNING_TEXT = /title|toc|caption|quote/i;
 /** The look of the running text nearest to a position among a container's blocks. */
 export function lookAt(state: PackageState, container: XmlElement, at: number): Look {
   const models = paragraphsNear(container, at).filter(
-    (each) => container.name === "w:tc" || isRunningText(state, each),
+    (each) => container.name === "w:tc" || hasRunningText(state, each),
   );
   const model = models.find((each) => !TYPED_LABEL.test(plainTextOf(each))) ?? models[0];
   if (!model) return NO_LOOK;
@@ -137,11 +136,26 @@ export function withLook(
   );
 }
 
-function isRunningText(state: PackageState, paragraph: XmlElement): boolean {
+/** Whether a paragraph stands out as a title, although it is no heading. */
+export function isTitle(state: PackageState, paragraph: XmlElement): boolean {
+  const text = plainTextOf(paragraph);
+  const look = lookOf(state);
+  if (!/\p{L}/u.test(text) || isRunningText(text) || look.itemOf(paragraph)) return false;
+  if (headingLevelOf(look.styles, paragraph) !== null) return false;
+  if (valueIn(paragraphLayers(look, paragraph), "w:jc") === "center") return true;
+  return piecesOf(paragraph)
+    .filter((piece) => piece.type === "text" && piece.text.trim() !== "")
+    .every(({ run }) => {
+      const layers = runLayers(look, paragraph, child(run, "w:rPr"));
+      return isOnIn(layers, "w:b") || (valueIn(layers, "w:u") ?? "none") !== "none";
+    });
+}
+
+function hasRunningText(state: PackageState, paragraph: XmlElement): boolean {
   const styles = styleSheetOf(state);
   const styleName = styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "";
   return (
-    RUNNING_TEXT.test(plainTextOf(paragraph)) &&
+    isRunningText(plainTextOf(paragraph)) &&
     headingLevelOf(styles, paragraph) === null &&
     !NOT_RUNNING_TEXT.test(styleName) &&
     propertyValue(child(paragraph, "w:pPr"), "w:jc") !== "center"
