@@ -1,9 +1,8 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
-import { textBoxesOf } from "../model/drawings.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
-import { elementsOf, mapChildren, type XmlElement } from "../xml/tree.ts";
+import { descendants, elementsOf, mapChildren, type XmlElement } from "../xml/tree.ts";
 import type { Replacement } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
 
@@ -90,13 +89,18 @@ function extentsIn(blocks: readonly XmlElement[]): Map<string, Extent> {
     } else {
       for (const { element, type, begin } of piecesOf(each)) {
         if (isMarker(element)) note(element, at + begin);
-        if (type === "shape") textBoxesOf(element).flatMap(elementsOf).forEach(visit);
+        // Text boxes are stored in two copies, whose markers can have ids of their own.
+        if (type === "shape") descendants(element, isTextBox).flatMap(elementsOf).forEach(visit);
       }
       at += plainTextOf(each).length;
     }
   };
   blocks.forEach(visit);
   return extents;
+}
+
+function isTextBox({ name }: XmlElement): boolean {
+  return name === "w:txbxContent";
 }
 
 /** Whether the text of the blocks is, or is again, where it was. */

@@ -158,6 +158,50 @@ test.each<[string, string, FixtureParts?]>([
   expect(isSamePackage(session.snapshot.state, before)).toBe(true);
 });
 
+test.each<[string, EditorMode]>([
+  ["moves", "edit"],
+  ["moves in review mode", "review"],
+])("a table of contents whose last entry ends the selection %s as a field", async (_, mode) => {
+  const contents = field("TOC", "Rent 1|Notice 2|")
+    .replace("|", "</w:t></w:r></w:p><w:p><w:r><w:t>")
+    .replace("|</w:t></w:r>", "</w:t></w:r></w:p><w:p>");
+  const { document, session, select, cut } = await sessionOn(
+    [paragraph("first"), paragraph(contents), paragraph("last")],
+    undefined,
+    mode,
+  );
+  session.author = "Pat";
+  const before = await markupOf(document);
+  const clip = cut([1, 0], [2]);
+  select([allParagraphsOf(session.snapshot.state).length - 1]);
+  session.run(breakParagraph);
+  session.run(pasteClip(clip));
+  if (mode === "review") {
+    await decideAll(document, "reject", "Pat");
+    expect(await markupOf(document)).toBe(before);
+    session.travel("undo");
+    await decideAll(document, "accept", "Pat");
+  }
+  expect(await textsOf(document)).toEqual(["first", "", "last", "Rent 1", "Notice 2", ""]);
+  const [, moved] = (await markupOf(document)).split(">last<");
+  expect(moved).toMatch(/"begin".*TOC.*"separate".*Rent.*Notice.*"end"/);
+});
+
+test("bookmarks move with both copies of their text box", async () => {
+  const copies = textBox("5.2").split("<mc:Fallback>");
+  const marked = copies.map((copy, index) =>
+    copy.replace(run("5.2"), BOOKMARK.replaceAll('"7"', `"${7 + index}"`)),
+  );
+  const { document, session, select, cut } = await sessionOn([
+    paragraph(["Box: ", marked.join("<mc:Fallback>")]),
+    paragraph("last"),
+  ]);
+  const clip = cut([0, 0], [0]);
+  select([1]);
+  session.run(pasteClip(clip));
+  expect((await markupOf(document)).match(/<bookmark/g)).toHaveLength(4);
+});
+
 test("a note goes along with its reference, and a second copy has one of its own", async () => {
   const { document, session, select, cut } = await sessionOn(
     [paragraph(["Rent", noteReference(2), " is due"]), paragraph("last")],

@@ -60,7 +60,7 @@ import {
   without,
   type XmlElement,
 } from "../../xml/tree.ts";
-import { commonContainer, isWholeParagraph, withPropertiesOf } from "./deleting.ts";
+import { commonContainer, isWholeParagraph, takenStretches, withPropertiesOf } from "./deleting.ts";
 import { isInBodyText, pageAt } from "./pages.ts";
 import {
   type Command,
@@ -69,7 +69,6 @@ import {
   isHidden,
   type Snapshot,
   selectedStretches,
-  withWholeChoices,
 } from "./selection.ts";
 import { replaceSelection, splitAtElements, typeContent } from "./typing.ts";
 
@@ -84,7 +83,7 @@ export interface Clip extends Excerpt {
 /** The selected piece of the document; nothing at a caret. */
 export function clipOf(snapshot: Snapshot): Clip | undefined {
   const { state, selection } = snapshot;
-  const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
+  const stretches = takenStretches(snapshot);
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!first || !last || isCaret(selection)) return undefined;
   const { container, to } = commonContainer(state, first, last);

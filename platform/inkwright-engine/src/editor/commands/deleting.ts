@@ -37,6 +37,7 @@ import {
   isHidden,
   type Snapshot,
   selectedStretches,
+  storyAround,
   withWholeChoices,
 } from "./selection.ts";
 
@@ -52,6 +53,25 @@ export const WORDS = new Intl.Segmenter(undefined, { granularity: "word" });
 export const cutSelection: Command = (snapshot, editing) =>
   deleteSelection(snapshot, editing, "forward", true);
 
+/**
+ * What deleting or cutting the selection takes of each paragraph. Choices in forms go whole, and so does a table of
+ * contents whose text is selected: its field ends in the empty paragraph below.
+ */
+export function takenStretches(snapshot: Snapshot): readonly Anchor[] {
+  const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
+  const last = stretches.at(-1);
+  if (!last || isCaret(snapshot.selection)) return stretches;
+  const story = storyAround(snapshot.state, last.paragraph.key);
+  const below = story[story.indexOf(last.paragraph) + 1];
+  if (!below || plainTextOf(below) !== "" || last.end < plainTextOf(last.paragraph).length)
+    return stretches;
+  const end = { paragraph: below, begin: 0, end: 0 };
+  const { across } = fieldPartsAcross(wholeParagraphsOf([...stretches, end]));
+  return piecesOf(below).some(({ element }) => across.has(element))
+    ? [...stretches, end]
+    : stretches;
+}
+
 /** Deletes the selection. Where the text stays as a tracked deletion, the caret lands on that side of it. */
 export function deleteSelection(
   snapshot: Snapshot,
@@ -59,13 +79,11 @@ export function deleteSelection(
   side: Direction = "forward",
   takesLastTable = false,
 ): Snapshot {
-  const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
+  const stretches = takenStretches(snapshot);
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!first || !last || isCaret(snapshot.selection)) return snapshot;
   // A table of contents, for example, is one field in many paragraphs.
-  const { across } = fieldPartsAcross(
-    stretches.filter(isWholeParagraph).map(({ paragraph }) => paragraph),
-  );
+  const { across } = fieldPartsAcross(wholeParagraphsOf(stretches));
   const emptied = stretches.map((stretch): [number, XmlElement] => {
     const { paragraph, begin } = stretch;
     const losesMark = stretch !== last && (stretch !== first || begin === 0);
@@ -214,6 +232,10 @@ export function commonContainer(state: PackageState, first: Anchor, last: Anchor
   }) as [XmlElement[], XmlElement[]];
   const container = from.findLast((each) => isStoryContainer(each) && to.includes(each))!;
   return { container, from, to };
+}
+
+function wholeParagraphsOf(stretches: readonly Anchor[]): XmlElement[] {
+  return stretches.filter(isWholeParagraph).map(({ paragraph }) => paragraph);
 }
 
 /** Whether a stretch is all of its paragraph. */
