@@ -6,48 +6,62 @@ import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
 import { isStoryContainer } from "./joins.ts";
-import { addListOf } from "./lists.ts";
+import { addLists, nextListIds } from "./lists.ts";
 import { plainProperties, plainProperty } from "./plain-properties.ts";
 
 /** What a level of a list consists of besides its looks, in the order of the schema. */
 const LEVEL_PARTS = ["start", "numFmt", "lvlRestart", "isLgl", "suff", "lvlText", "lvlJc"];
 
+/** Brings lists of one document into another. */
+export interface ListCopier {
+  /** The numbering of a paragraph's copy, whose style is `style`, unless that has the like. */
+  numberingFor(paragraph: XmlElement, style: XmlElement | undefined): XmlElement | undefined;
+  /** Adds the lists that were copied to the other document. */
+  withCopies(state: PackageState): PackageState;
+}
+
 /**
- * Returns a function that gives the copy of a paragraph its numbering, if it has its own, and the state with the
- * list that this names. Items that are put among those of a list which is defined alike continue it, as the
- * clauses of a contract do. Other lists come along.
+ * Items that are put at a place among those of a list which is defined alike continue it, as the clauses of a
+ * contract do. Other lists come along.
  */
 export function listCopier(
   source: PackageState,
   document: PackageState,
   place: XmlElement | undefined,
-): (
-  paragraph: XmlElement,
-  state: PackageState,
-) => { state: PackageState; numbering?: XmlElement | undefined } {
+): ListCopier {
   const read = listReaderOf(source);
+  const readCopy = listReaderOf(document);
   const around = place && listAround(document, place);
+  const newId = nextListIds(document);
   const numIds = new Map<string, string>();
+  const copies = new Map<string, XmlElement[]>();
 
-  function listFor(item: ListItem, state: PackageState): PackageState {
-    if (numIds.has(item.numId)) return state;
+  function listFor(item: ListItem): string {
+    const known = numIds.get(item.numId);
+    if (known) return known;
     const levels = levelsOf(item);
     const isAlike = around && markupOf(listOf(levels)) === markupOf(listOf(levelsOf(around)));
-    const list = isAlike ? { state, numId: around.numId } : addListOf(state, levels);
-    numIds.set(item.numId, list.numId);
-    return list.state;
+    const numId = isAlike ? around.numId : newId();
+    if (!isAlike) copies.set(numId, levels);
+    numIds.set(item.numId, numId);
+    return numId;
   }
 
-  return (paragraph, state) => {
-    const own = child(child(paragraph, "w:pPr"), "w:numPr");
-    if (!own) return { state };
-    const item = read(paragraph);
-    if (!item) {
-      const isTakenOut = propertyValue(own, "w:numId") === "0";
-      return { state, numbering: isTakenOut ? numberingOf(0, "0") : undefined };
-    }
-    const changed = listFor(item, state);
-    return { state: changed, numbering: numberingOf(item.level, numIds.get(item.numId)!) };
+  function hasLikeByStyle({ kind, level }: ListItem, style: XmlElement | undefined): boolean {
+    const properties = element("w:pPr", undefined, style ? [style] : []);
+    const given = readCopy(element("w:p", undefined, [properties]));
+    return given?.kind === kind && given.level === level;
+  }
+
+  return {
+    numberingFor(paragraph, style) {
+      const item = read(paragraph);
+      if (item)
+        return hasLikeByStyle(item, style) ? undefined : numberingOf(item.level, listFor(item));
+      const own = child(child(paragraph, "w:pPr"), "w:numPr");
+      return propertyValue(own, "w:numId") === "0" ? numberingOf(0, "0") : undefined;
+    },
+    withCopies: (state) => addLists(state, copies),
   };
 }
 

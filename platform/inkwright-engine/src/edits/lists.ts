@@ -1,5 +1,5 @@
 import { LIST_LEVELS, type ListKind, listReaderOf } from "../model/numbering.ts";
-import { updateSidePart } from "../model/parts.ts";
+import { relatedXml, updateSidePart } from "../model/parts.ts";
 import { valued, withProperty } from "../model/properties.ts";
 import type { PackageState } from "../package/package.ts";
 import {
@@ -36,42 +36,50 @@ export function addList(
   const levels = Array.from({ length: LIST_LEVELS }, (_, level) =>
     levelDefinition(kind, level, level === 0 ? start : 1),
   );
-  return addListOf(state, levels);
+  const numId = nextListIds(state)();
+  return { state: addLists(state, new Map([[numId, levels]])), numId };
 }
 
-/** Defines a new list with these `w:lvl` elements. */
-export function addListOf(
+/** Returns a function that gives ids which no list of the document has, each once. */
+export function nextListIds(state: PackageState): () => string {
+  let id = highestIdIn(relatedXml(state, "numbering"), "w:num", "w:numId");
+  return () => String(++id);
+}
+
+/** Defines new lists. `lists` has their `w:lvl` elements by the new list's id. */
+export function addLists(
   state: PackageState,
-  levels: readonly XmlElement[],
-): { state: PackageState; numId: string } {
-  let numId = "";
-  const changed = updateSidePart(state, "numbering", (root) => {
-    const abstractId = nextIdIn(root, "w:abstractNum", "w:abstractNumId");
-    numId = nextIdIn(root, "w:num", "w:numId");
-    const abstract = element("w:abstractNum", { "w:abstractNumId": abstractId }, [
-      valued("w:multiLevelType", "hybridMultilevel"),
-      ...levels,
-    ]);
-    const instance = element("w:num", { "w:numId": numId }, [
-      valued("w:abstractNumId", abstractId),
-    ]);
+  lists: ReadonlyMap<string, readonly XmlElement[]>,
+): PackageState {
+  if (lists.size === 0) return state;
+  return updateSidePart(state, "numbering", (root) => {
+    let abstractId = highestIdIn(root, "w:abstractNum", "w:abstractNumId");
+    const added = [...lists].map(([numId, levels]) => {
+      const id = String(++abstractId);
+      return {
+        abstract: element("w:abstractNum", { "w:abstractNumId": id }, [
+          valued("w:multiLevelType", "hybridMultilevel"),
+          ...levels,
+        ]),
+        instance: element("w:num", { "w:numId": numId }, [valued("w:abstractNumId", id)]),
+      };
+    });
     const named = (...names: string[]) =>
       elementsOf(root).filter(({ name }) => names.includes(name));
     const rest = elementsOf(without(root, "w:numPicBullet", "w:abstractNum", "w:num"));
     return withChildren(root, [
       ...named("w:numPicBullet", "w:abstractNum"),
-      abstract,
+      ...added.map(({ abstract }) => abstract),
       ...named("w:num"),
-      instance,
+      ...added.map(({ instance }) => instance),
       ...rest,
     ]);
   });
-  return { state: changed, numId };
 }
 
-function nextIdIn(root: XmlElement, name: string, attribute: string): string {
+function highestIdIn(root: XmlElement | undefined, name: string, attribute: string): number {
   const ids = childrenNamed(root, name).map((each) => Number(each.attributes[attribute]) || 0);
-  return String(ids.reduce((most, id) => Math.max(most, id), 0) + 1);
+  return ids.reduce((most, id) => Math.max(most, id), 0);
 }
 
 /** The state with another list like that of an item, and the change that makes the item its first one. */
@@ -86,7 +94,7 @@ export function restartList(
   let numId = "";
   const changed = updateSidePart(state, "numbering", (root) => {
     const instances = childrenNamed(root, "w:num");
-    numId = nextIdIn(root, "w:num", "w:numId");
+    numId = String(highestIdIn(root, "w:num", "w:numId") + 1);
     const own = instances.find(({ attributes }) => attributes["w:numId"] === item.numId)!;
     const instance = element("w:num", { "w:numId": numId }, [
       child(own, "w:abstractNumId")!,

@@ -25,6 +25,9 @@ export interface StyleSheet {
   chain(type: StyleType, id: string | undefined): readonly Style[];
 }
 
+/** Real styles have a dozen others below them. A hostile file could have thousands below that of each paragraph. */
+const LONGEST_CHAIN = 100;
+
 const NO_STYLES = element("w:styles");
 
 /** The styles of a document, which may have none. */
@@ -70,7 +73,7 @@ const readStyleSheet = cached((root: XmlElement): StyleSheet => {
     let style =
       byId.get(`${type} ${id}`) ??
       all.findLast((each) => each.type === type && isTrue(each.element.attributes["w:default"]));
-    while (style && !chain.includes(style)) {
+    while (style && !chain.includes(style) && chain.length < LONGEST_CHAIN) {
       chain.unshift(style);
       style = byId.get(`${type} ${propertyValue(style.element, "w:basedOn")}`);
     }

@@ -348,6 +348,10 @@ test("a picture whose insertion was undone can still be pasted", async () => {
 const styleNamed = (id: string, name: string, look = "") =>
   `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${name}"/>${look}</w:style>`;
 
+/** The properties of a style whose paragraphs are items of list 1 of `NUMBERING`. */
+const numbered = (level: number) =>
+  `<w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="1"/></w:numPr></w:pPr>`;
+
 /** A selection of the first paragraph. */
 function allOf({ snapshot }: Session) {
   const [first] = allParagraphsOf(snapshot.state);
@@ -397,6 +401,24 @@ test("a clause goes into another contract with its style, numbers, notes, tables
   expect(await markupOf(other.document, "styles")).toMatch(/name val="Quoted clause".*<i\/>/);
   const reopened = await open(await other.document.export({ format: "docx" }));
   expect(await textsOf(reopened)).toEqual(await textsOf(other.document));
+});
+
+test.each([
+  ["come along where no style has them", "", /<ilvl val="1"\/><numId val="1"/],
+  ["come along where the style has none", styleNamed("Own", "Clause 2"), /<ilvl val="1"\/>/],
+  [
+    "are those of the other document where its style has them",
+    styleNamed("Own", "clause 2", numbered(1)),
+    /^<p><pPr><pStyle val="Own"\/><\/pPr><r><t>Rent/,
+  ],
+])("numbers that a clause has by its style %s", async (_, styles, markup) => {
+  const source = await sessionOn(
+    [paragraph("Rent", '<w:pStyle w:val="C2"/>'), paragraph("Notice")],
+    { styles: styleNamed("C2", "Clause 2", numbered(1)), numbering: NUMBERING },
+  );
+  const other = await sessionOn([paragraph()], { styles, numbering: styles && NUMBERING });
+  other.session.run(pasteForeignClip(throughClipboard(source.copy([0, 0], [1]))));
+  expect(await markupOf(other.document)).toMatch(markup);
 });
 
 test("nothing that one doesn't read leaves a document with a copied passage", async () => {
