@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import { characterDataOf, type XmlElement } from "../xml/tree.ts";
+import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
 import { fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
@@ -81,6 +81,42 @@ export function fieldPartsAcross(paragraphs: readonly XmlElement[]) {
   }
   for (const each of open.flatMap(({ parts }) => parts)) broken.add(each);
   return { across, broken };
+}
+
+/** A web link that is a field. */
+export interface FieldLink {
+  readonly address: string;
+}
+
+/** The web links of a paragraph that are fields, by the elements that show them. */
+export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
+  const links = new Map<XmlElement, FieldLink>();
+  const open: { code: string; link: FieldLink | undefined }[] = [];
+  const linkOfSimple = cached(
+    (field: XmlElement) => linkOf(field.attributes["w:instr"] ?? "") ?? null,
+  );
+  for (const { element, wrappers } of piecesOf(paragraph)) {
+    const part = fieldPartOf(element);
+    const field = open.at(-1);
+    if (part === "begin") open.push({ code: "", link: field?.link });
+    else if (part === "end") open.pop();
+    else if (part && field) field.link = linkOf(field.code) ?? field.link;
+    else if (field && isFieldCode(element)) field.code += characterDataOf(element);
+    else {
+      const simple = wrappers.findLast(isSimpleField);
+      const link = (simple && linkOfSimple(simple)) ?? field?.link;
+      if (link) links.set(element, link);
+    }
+  }
+  return links;
+}
+
+/** Reads an instruction such as `HYPERLINK "https://example.org/page" \l "part"`. */
+function linkOf(instruction: string): FieldLink | undefined {
+  const [, quoted, bare] = /^\s*HYPERLINK\s+(?:"([^"]*)"|([^\s"\\]\S*))/i.exec(instruction) ?? [];
+  const address = quoted ?? bare;
+  const [, part] = /\\l\s+"([^"]*)"/i.exec(instruction) ?? [];
+  return address ? { address: part ? `${address}#${part}` : address } : undefined;
 }
 
 function isSimpleField({ name }: XmlElement): boolean {

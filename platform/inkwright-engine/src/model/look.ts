@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import { child, descendant, type XmlElement } from "../xml/tree.ts";
+import { cached, child, descendant, type XmlElement } from "../xml/tree.ts";
 import { isOnIn, type Layers, layersNamed, valueIn } from "./layers.ts";
 import { type ListItem, type ListReader, listReaderOf } from "./numbering.ts";
 import { relatedXml } from "./parts.ts";
@@ -20,8 +20,8 @@ export interface Look {
 
 const looks = new WeakMap<ListReader, Look>();
 
-/** The look of a document. */
-export function lookOf(state: PackageState): Look {
+/** The look of a document. Cached, because each run of a text may ask for it. */
+export const lookOf = cached((state: PackageState): Look => {
   const itemOf = listReaderOf(state);
   const theme = relatedXml(state, "theme");
   const defaultTab =
@@ -31,7 +31,7 @@ export function lookOf(state: PackageState): Look {
   const look = { styles: styleSheetOf(state), itemOf, theme, defaultTab };
   looks.set(itemOf, look);
   return look;
-}
+});
 
 /** The `w:pPr` layers of a paragraph. `tableStyles` are the style elements of its cell, the strongest first. */
 export function paragraphLayers(

@@ -361,7 +361,7 @@ function allOf({ snapshot }: Session) {
 
 /** What another window reads from the clipboard. */
 function throughClipboard(clip: Clip): Clip {
-  const state = readPackage(packageBytes(documentOfClip(clip)));
+  const state = readPackage(packageBytes(documentOfClip(clip).state));
   return clipOfDocument(state, clip.startsWhole, clip.endsWhole);
 }
 
@@ -421,6 +421,40 @@ test.each([
   expect(await markupOf(other.document)).toMatch(markup);
 });
 
+test("web links that are fields come along, and other fields as their text", async () => {
+  const source = await sessionOn([
+    paragraph([
+      field('HYPERLINK "https://a.example/x" \\l "part" \\o "Tip"', [
+        "our ",
+        run("page", "<w:b/>"),
+      ]),
+      field(" hyperlink https://b.example ", "more"),
+      `<w:fldSimple w:instr="HYPERLINK &quot;https://c.example&quot;">${run("simple")}</w:fldSimple>`,
+      field('HYPERLINK "file:///c:/a.exe"', "file"),
+      field('HYPERLINK \\l "https://d.example"', "here"),
+    ]),
+    paragraph("end"),
+  ]);
+  const other = await sessionOn([paragraph()]);
+  other.session.run(pasteForeignClip(throughClipboard(source.copy([0, 0], [1]))));
+  const markup = await markupOf(other.document);
+  const [first = "", ...others] = markup.split("</hyperlink>");
+  expect(first).toMatch(/^<p><hyperlink[^>]*><r><t>our <\/t>.*<b\/>.*page</);
+  expect(others.map((each) => each.replace(/<.*?>/g, ""))).toEqual([
+    "more",
+    "simple",
+    "filehereend",
+  ]);
+  const links = partsOf(await other.document.export({ format: "docx" }))[
+    "word/_rels/document.xml.rels"
+  ]!;
+  expect(links.match(/(?<=Target=")http[^"]*/g)).toEqual([
+    "https://a.example/x#part",
+    "https://b.example",
+    "https://c.example",
+  ]);
+});
+
 test("nothing that one doesn't read leaves a document with a copied passage", async () => {
   const { copy } = await sessionOn(
     [
@@ -445,7 +479,7 @@ test("nothing that one doesn't read leaves a document with a copied passage", as
     ],
     { comments: comment("Really?", ann(3)) },
   );
-  const files = partsOf(packageBytes(documentOfClip(copy([0, 0], [2]))));
+  const files = partsOf(packageBytes(documentOfClip(copy([0, 0], [2])).state));
   const all = Object.values(files).join("");
   expect(all.replace(/<.*?>/g, "").trim()).toBe("We offer 900 euros net. Regards5.2 In a box");
   expect(all).not.toMatch(/Ann|Secretary|bookmark|REF|comment|rsid/);

@@ -206,17 +206,23 @@ export function pasteOutline(outline: readonly OutlineBlock[]): Command {
   return pasteForeign(clip, (blocks, place) => withLookAround(blocks, place));
 }
 
-/** A document with nothing but what one reads of a clip, which can be given to others. */
-export function documentOfClip(clip: Clip): PackageState {
+/**
+ * A document with nothing but what one reads of a clip, which can be given to others, and whether that is all that
+ * one sees of it.
+ */
+export function documentOfClip(clip: Clip): { state: PackageState; isComplete: boolean } {
   const root = element("w:document", declarations(["w", "r"]), [element("w:body")]);
   const document = packageAround(root);
-  const { state, blocks } = copyAsRead(
+  const { state, blocks, isComplete } = copyAsRead(
     clip,
     document,
     { part: mainPartOf(document), paragraph: undefined, width: Infinity },
     beginEditing(document, null),
   );
-  return updateElement(state, bodyOf(state).key, (body) => withChildren(body, blocks));
+  return {
+    state: updateElement(state, bodyOf(state).key, (body) => withChildren(body, blocks)),
+    isComplete,
+  };
 }
 
 /** Everything in the body of a document. Its ends are those of whole paragraphs unless it is said otherwise. */

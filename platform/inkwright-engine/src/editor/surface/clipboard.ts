@@ -57,9 +57,10 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
     lastClip = { name: crypto.randomUUID(), document: own, clip };
     data.setData(CLIP_TYPE, lastClip.name);
     const { startsWhole, endsWhole } = clip;
-    const document = packageBytes(documentOfClip(clip)).toBase64();
+    const { state, isComplete } = documentOfClip(clip);
+    const document = packageBytes(state).toBase64();
     if (document.length < DOCUMENT_ROOM)
-      data.setData(DOCUMENT_TYPE, JSON.stringify({ startsWhole, endsWhole, document }));
+      data.setData(DOCUMENT_TYPE, JSON.stringify({ startsWhole, endsWhole, isComplete, document }));
   }
   const { part } = mustLocate(state, selection.anchor.key);
   let room = PICTURE_ROOM;
@@ -116,14 +117,22 @@ export function readClip({ document, snapshot }: Session, data: DataTransfer): C
   return hasDefinitionsOf(snapshot.state, lastClip.clip.state) ? lastClip.clip : undefined;
 }
 
-/** What was copied in another document, also in another window; nothing if the clipboard has something else. */
-export function readForeignClip(data: DataTransfer): Clip | undefined {
+/**
+ * What was copied in another document, also in another window, and whether that is all that was selected there;
+ * nothing if the clipboard has something else.
+ */
+export function readForeignClip(
+  data: DataTransfer,
+): { clip: Clip; isComplete: boolean } | undefined {
   const text = data.getData(DOCUMENT_TYPE);
   if (!text) return undefined;
   try {
-    const { startsWhole, endsWhole, document } = JSON.parse(text);
+    const { startsWhole, endsWhole, isComplete, document } = JSON.parse(text);
     const state = readPackage(Uint8Array.fromBase64(document), MOST_UNPACKED_MEGABYTES);
-    return clipOfDocument(state, startsWhole === true, endsWhole === true);
+    return {
+      clip: clipOfDocument(state, startsWhole === true, endsWhole === true),
+      isComplete: isComplete !== false,
+    };
   } catch {
     // Something else wrote it. The text is on the clipboard, too.
     return undefined;

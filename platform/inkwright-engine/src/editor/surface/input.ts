@@ -136,9 +136,17 @@ function handleInput(session: Session, view: EditorView, event: InputEvent): voi
 /** The browser itself leaves out all but the text when the person pastes without formatting. */
 async function paste(session: Session, data: DataTransfer): Promise<void> {
   const clip = readClip(session, data);
-  const foreign = clip ? undefined : readForeignClip(data);
-  if (clip || foreign) {
-    session.run(clip ? pasteClip(clip) : pasteForeignClip(foreign!));
+  if (clip) {
+    session.run(pasteClip(clip));
+    return;
+  }
+  const foreign = readForeignClip(data);
+  if (foreign) {
+    session.run(pasteForeignClip(foreign.clip));
+    if (!foreign.isComplete)
+      throw new Error(
+        "Some charts, shapes or pictures are missing, because they can't be copied into another document.",
+      );
     return;
   }
   // Reading and turning pictures takes a while, in which the person may type on.
