@@ -1,9 +1,11 @@
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseWorkspaceCitation } from "@kyr/agent-protocol/citation-link.ts";
+import { stagedRuntime } from "@kyr/authoring/testing/engines.ts";
 import { MANIFEST_FILENAME } from "@kyr/docbundle/manifest.ts";
 import { type RenditionState, sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { DocumentLibrary } from "@kyr/harness-program/documents/library.ts";
+import { docxOf, table } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, test, vi } from "vitest";
@@ -125,6 +127,31 @@ test("finds what the agent program cites, also when its page has moved", async (
   const currentPageTexts = async () => [`1\n${sentence}`];
   expect(await lookupBlocks({ ...request, currentPageTexts })).toStrictEqual([
     { ok: true, value: { ...value, pageIndex: 0 } },
+  ]);
+});
+
+test("a cell of a Word document's table comes with its headings and its row", async () => {
+  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+  const path = join(workdir, "report.docx");
+  const rows = [
+    ["in EUR", "2024", "31.12.2025"],
+    ["Legal fees", "", "5,000"],
+    ["Rent", "12,000", "13,000"],
+  ];
+  writeFileSync(path, docxOf([table(rows), table([rows[1]!, rows[2]!])]));
+  const library = new DocumentLibrary({ workdir, docbundlesRoot, runtimeDir: stagedRuntime() });
+  const { passages } = await library.read({ path });
+  await library.close();
+  const place = resolveBundlePath(docbundlesRoot, workdir, "report.docx");
+  if (!place.ok) throw new Error(place.refusal);
+  const cited = passages.filter(({ text }) => text === "13,000");
+  const blocks = cited.map(({ target }) => {
+    return { blockId: parseWorkspaceCitation(target("report.docx")).block ?? "" };
+  });
+  const [headings, rent] = [rows[0]!, rows[2]!].map((row) => row.join(" | "));
+  expect(await lookupBlocks({ ...place.value, blocks })).toMatchObject([
+    { ok: true, value: { text: "13,000", opening: `${headings}\n${rent}` } },
+    { ok: true, value: { text: "13,000", opening: rent } },
   ]);
 });
 

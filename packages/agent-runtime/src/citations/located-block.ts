@@ -28,7 +28,7 @@ export interface LocatedBlock {
   wholeText?: string;
   /** What a person sees there, if that is more: the columns of a table's row, or a raised figure. */
   shownText?: string;
-  /** What the block completes: "If the rent is late:" above a list's item, or a table's headings. */
+  /** What the block completes: "If the rent is late:" above a list's item, or a table's headings and row. */
   opening?: string;
   /** Whether the next block goes on with its sentence. */
   continues?: true;
@@ -76,7 +76,8 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
     return { ok: false, miss: "no-geometry" };
   }
   const [text, shown] = [element.text, element.shown].map(textOf);
-  const opening = textOf(element.columns) || textOf(element.opening);
+  const table = [element.columns, element.row].map(textOf).filter(Boolean).join("\n");
+  const opening = table || textOf(element.opening);
   return {
     ok: true,
     value: {

@@ -20,6 +20,7 @@ import type {
 } from "@kyr/docx-model/model.ts";
 import { type BlockContext, withContext } from "./block-context.ts";
 import { type ClauseNumbers, headingMark, withClauseMarkers } from "./clause-numbers.ts";
+import { type RowContext, rowContexts, rowText } from "./table-rows.ts";
 
 /** A paragraph, table or cell, as the app finds it again from a citation. */
 interface CitedBlock extends BlockContext {
@@ -35,7 +36,7 @@ interface CitedBlock extends BlockContext {
 }
 
 /** A paragraph or cell. */
-export interface WordText extends CitedBlock {
+export interface WordText extends CitedBlock, RowContext {
   /** The text as Markdown, with its clause numbers, and with its comments where they stand. */
   markdown: string;
   /** The text as it is shown, with its clause numbers, if it has any. */
@@ -78,22 +79,24 @@ export function indexWord(
       const markdown = headingMark(headings.get(element.pointer)) + text.markdown;
       return { ...own, ...text, markdown, within };
     }
-    const held = (block as TableBlock).rows.flatMap((row) =>
-      row.cells.map((cell) => ({ row, cell })),
+    const addressed = element.cells.values();
+    const rows = (block as TableBlock).rows.map((row) =>
+      row.cells.map((cell): WordText => {
+        const { id, pointer, text } = addressed.next().value!;
+        const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
+        const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
+        return {
+          ...cited(id, pointer, text, cell.blocks),
+          ...texts(cell.blocks, text, options, numbers),
+          within,
+        };
+      }),
     );
-    const cells = element.cells.map(({ id, pointer, text }, at): WordText => {
-      const { row, cell } = held[at]!;
-      const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
-      const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
-      return {
-        ...cited(id, pointer, text, cell.blocks),
-        ...texts(cell.blocks, text, options, numbers),
-        within,
-      };
-    });
+    const shownRows = rows.map((cells) => cells.map(({ shown, text }) => shown ?? text));
+    const contexts = rowContexts(shownRows);
+    const cells = rows.flatMap((row, at) => row.map((cell) => ({ ...cell, ...contexts[at] })));
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
-    const shownCells = cells.map(({ shown, text }) => shown ?? text).join("\t");
-    return { ...own, ...(shownCells !== own.text && { shown: shownCells }), revisions, cells };
+    return { ...own, shown: shownRows.map(rowText).join("\n"), revisions, cells };
   });
   const automaticMarkerOf = ({ pointer }: CitedBlock) => {
     const { block } = placed.get(pointer)!;

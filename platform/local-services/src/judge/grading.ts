@@ -103,13 +103,15 @@ function clausesOf(claim: string): string[] {
 const CHANGE_LIST = "\n[This block has ";
 
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
+/** The first row of a table. It only says what the figures below it are. */
+const HEADINGS = /^[^\n]*\s\|[^\n]*\n(?=[^\n]*\s\|)/;
 const LINK_TARGET = /(?<=\])\([^)\s(]*\)/g;
 
 /** Reads each of the passages' sentences, without Word markup and Markdown link targets. */
 function readPassages(passages: readonly string[]): ReadPassages {
   const texts = passages.map((passage) => {
     const current = passage.split(CHANGE_LIST, 1)[0]!.replace(STRUCK_OUT, " ");
-    const text = withoutWordMarkup(current).replace(LINK_TARGET, "");
+    const text = withoutWordMarkup(current).replace(LINK_TARGET, "").replace(HEADINGS, "");
     const isLong = text.length > LONGEST_LINE && !COLUMN_BORDER.test(text);
     return isLong && /[\p{L}\d,]$/u.test(text) ? `${text} …` : text;
   });

@@ -201,15 +201,22 @@ describe("of a table's row", () => {
   const FEES_ROW = "in EUR | 2024 | 2025\nLegal fees | | 5,000";
   const REVENUE_ROW = "| Note | 2025 €'000 | 2024 €'000\nRevenue | 3 | 12,450 | 11,020";
   const CASH_ROW = "in CHF | 2025 | 2024\nFlüssige Mittel | 1'245'300.50 | 988'120.00";
+  /** As a cell of a Word document's table is shown. */
+  const FEES_CELL = `${FEES_ROW}\n5,000`;
+  const DEPOSIT_CELL = "Rent | 900 a month\nDeposit | 1,800 once\n1,800 once";
   test.each([
     ["Rent and heating of the office in the old town 12,000 13,000", RENT_ROW],
     ["Legal fees | | 5,000", FEES_ROW],
+    ["Legal fees | | 5,000", FEES_CELL],
+    ["5,000", FEES_CELL],
+    ["Deposit 1,800 once", DEPOSIT_CELL],
   ])("the words support %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.7);
   });
 
   test.each([
     ["Legal fees were 5,000 in 2025.", FEES_ROW],
+    ["Legal fees were 5,000 in 2025.", FEES_CELL],
     ["The law firm received 5,000 euros in 2025.", FEES_ROW],
     ["Legal fees came to 5 million euros.", "In millions | 2025\nLegal fees | 5.0"],
     ["On 31 December 2025, cash was 1,200 thousand.", "Assets | Amount\nCash | 1,200"],
@@ -227,6 +234,7 @@ describe("of a table's row", () => {
     ["Legal fees were 13,000 in 2025.", FEES_ROW],
     ["In 2025, the rent was 12,000.", RENT_ROW],
     ["2024 5,000", FEES_ROW],
+    ["Rent 900 a month", DEPOSIT_CELL],
   ])("the figures don't support %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeLessThan(0.7);
   });

@@ -23,7 +23,8 @@ function markedSentencesOf(text: string): string[] {
       continue;
     }
     const isPart = isApart ? /^\P{L}*\p{Ll}/u.test(line) && !FINISHED.test(above) : true;
-    const goesOn = isPart && !startsBlock(line) && !above.startsWith("#");
+    const endsAbove = above.startsWith("#") || COLUMN_BORDER.test(above);
+    const goesOn = isPart && !startsBlock(line) && !endsAbove;
     if (goesOn && blocks.length > 0) blocks.at(-1)!.push(line);
     else blocks.push([line]);
     above = line;
