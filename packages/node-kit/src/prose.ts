@@ -22,7 +22,7 @@ const SMALL_WORDS = {
 
 export type Language = keyof typeof SMALL_WORDS;
 
-const LANGUAGES = Object.keys(SMALL_WORDS) as Language[];
+export const LANGUAGES = Object.keys(SMALL_WORDS) as Language[];
 
 const setOf = (words: string) => new Set(words.split(/\s+/));
 

@@ -1,21 +1,16 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
-import {
-  type Language,
-  languageOf,
-  mayBeOrdinal,
-  REFERENCES,
-  sentenceSpans,
-} from "@kyr/node-kit/prose.ts";
+import { type Language, languageOf, mayBeOrdinal, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { spelledFigures } from "../text/numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
-import { subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import { isAmount, subjectsOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
+import { datesInFigures, figuresIn } from "./figures.ts";
 import {
   COLUMN_BORDER,
   independentStatementsOf,
   statementsOf,
   withoutNumber,
 } from "./statements.ts";
-import { mayComeFrom } from "./table-figures.ts";
+import { areInRow } from "./table-figures.ts";
 import { tokensOf } from "./tokens.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
@@ -128,62 +123,40 @@ function readPassages(passages: readonly string[]): ReadPassages {
 /** A passage that ends so leaves something out, perhaps a condition. */
 const IS_CUT = /(?:…|\.{3})["'”’»)\]]*\s*$/;
 
+/** A label with its amount, which is the row of a table with two columns. */
+const LABEL_AND_AMOUNT =
+  /^\P{L}*\p{L}[^\n]{0,100}\s[^\s\p{L}]{0,9}\d[^\s\p{L}]{0,20}(?:\s?(?:\p{Sc}|[A-Z]{3}))?$/u;
+
+const isRow = (text: string) => COLUMN_BORDER.test(text) || LABEL_AND_AMOUNT.test(text);
+
 function isUnrelated(claim: string, text: string): boolean {
   // The few words of a table's row may name a thing otherwise than the claim. Its figures tell.
-  if (COLUMN_BORDER.test(text) && sharesFigure(claim, text)) return false;
+  if (isRow(text)) {
+    const figures = areInRow(claim, text);
+    return figures.length > 0 && !figures.includes(true);
+  }
   const given = new Set(subjectsOf(withoutWordMarkup(text)));
   const wanted = [...new Set(subjectsOf(claim))];
   const found = wanted.filter((stem) => given.has(stem) || haveSynonym(given, stem));
+  if (found.some(isAmount)) return false;
   return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
 }
 
 /** Languages that between them read a figure in every way: "1.125", "1,125" and "1 125". */
 const READINGS: readonly Language[] = ["en", "de", "fr"];
 
-/** When the figures of a table hold may be said in its title only. */
-const DATE_WITH_YEAR =
-  /(?<!\d)(?:\d\d?(?:[./]|st|nd|rd|th)?\s?(?:of )?(?:\d\d?[./]|\p{L}+,?\s)|\p{L}{3,} \d\d?, )?(?:19|20)\d\d(?![.,]?\d)/gu;
-
-/** Whether a figure of the claim other than a year may come from a table's row. */
-function sharesFigure(claim: string, text: string): boolean {
-  const given = figuresOf(text);
-  return READINGS.flatMap((language) => figuresIn(claim, language)).some(
-    (figure) => !/^(?:19|20)\d\d$/.test(figure) && mayComeFrom(given, figure, claim),
-  );
-}
-
-function figuresOf(text: string): Set<string> {
-  return new Set(READINGS.flatMap((language) => figuresIn(text, language)));
-}
-
 /** Whether the text has figures and the claim has one that is not among them, however they are read. */
 function hasOtherFigure(claim: string, text: string): boolean {
-  const given = figuresOf(text);
-  const isRow = COLUMN_BORDER.test(text);
   const stated = withoutNumber(claim)[0] ?? claim;
-  const plainClaim = isRow ? stated.replace(DATE_WITH_YEAR, "") : stated;
-  const isGiven = (language: Language) =>
-    figuresIn(plainClaim, language).every((figure) =>
-      isRow ? mayComeFrom(given, figure, claim) : given.has(figure),
-    );
+  if (isRow(text)) return areInRow(stated, text).includes(false);
+  const given = new Set(READINGS.flatMap((language) => figuresIn(text, language)));
   if (given.size === 0) return false;
-  for (const figure of spelledFigures(text, languageOf(text))) given.add(figure);
-  return !READINGS.some(isGiven);
-}
-
-/**
- * The figures of a text, without the zeros that don't count. References such as "Section 4" give a
- * location, which the passage need not repeat.
- */
-function figuresIn(text: string, language: Language): string[] {
-  return wordsOf(text.replace(REFERENCES, ""), language)
-    .filter((word) => /^\d/.test(word))
-    .map(withoutIdleZeros);
-}
-
-function withoutIdleZeros(figure: string): string {
-  const short = figure.replace(/^0+(?=\d)/, "");
-  return short.includes(".") ? short.replace(/(?<!0)0+$/, "").replace(/\.$/, "") : short;
+  for (const figure of [...datesInFigures(text), ...spelledFigures(text, languageOf(text))]) {
+    given.add(figure);
+  }
+  return !READINGS.some((language) =>
+    figuresIn(stated, language).every((figure) => given.has(figure)),
+  );
 }
 
 /** Whether the claim is a sentence, except for a "not" that only one of them has. */

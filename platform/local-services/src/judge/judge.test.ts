@@ -225,8 +225,30 @@ describe("of a table's row", () => {
     ["Revenue grew by €1.43 million in 2025.", REVENUE_ROW],
     ["Revenue was €12.5m in 2025.", REVENUE_ROW],
     ["The company had CHF 1.25 million in cash.", CASH_ROW],
+    ["Revenue exceeded 12 million in FY25.", REVENUE_ROW],
+    ["Revenue averaged 11.7 million over the two years.", REVENUE_ROW],
+    ["Revenue in 2025 was 1.13 times that of 2024.", REVENUE_ROW],
+    ["W 2025 roku przychody wyniosły 12,5 mln euro.", REVENUE_ROW],
+    ["Nobody was paid for legal advice in 2024.", FEES_ROW],
+    ["There were no legal fees in 2024.", "in Tsd. EUR | 2025 | 2024\nRechtskosten | 15.799 | –"],
+    ["The table costs 199.19 with VAT.", "Tisch | 167,39 | 19 %"],
+    ["The law firm received 5,000 euros for its advice.", "Frais juridiques 5 000"],
+    ["Revenue came to €12.45 million.", "Umsatz (in Tsd. €) 12.450"],
   ])("nothing speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+  });
+
+  test("nothing speaks against a date that the row has in another spelling", () => {
+    const dates = "04/01/2026 04-01-26 04.01.26 2026-01-04 04.01. 4/1 04-Jan-26"
+      .split(" ")
+      .concat("4 January 2026", "January 4", "4. Januar 2026", "4 stycznia 2026", "1/4/2026");
+    const refuted = dates.flatMap((given) =>
+      dates.filter((claimed) => {
+        const row = `Date | Supplier | Amount\n${given} | Rossi & Co. | 1,663.40`;
+        return grade(`On ${claimed}, Rossi was paid EUR 1,663.40.`, row) < 0.1;
+      }),
+    );
+    expect(refuted).toEqual([]);
   });
 
   test.each([

@@ -1,3 +1,9 @@
+import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
+import { withDates } from "@kyr/node-kit/dates.ts";
+import { languageOf } from "@kyr/node-kit/prose.ts";
+import { countsInMultiples, spelledFigures } from "../text/numbers.ts";
+import { datesInFigures, figuresIn } from "./figures.ts";
+
 /** What the figures of a table are counted in may be said in its title only. */
 const UNITS = [1, 1000, 1_000_000, 1_000_000_000];
 /** A claim may count in larger ones than the table: "12.5m" for 12,450 thousand. */
@@ -6,28 +12,71 @@ const ALL_UNITS = [...UNITS, 1 / 1000, 1 / 1_000_000];
 const MOST_FIGURES = 50;
 
 const ROUNDED =
-  /[~≈]|\d\s?(?:[kKmM]|bn)(?![\p{L}\d])|(?<!\p{L})(?:about|around|roughly|approximately|nearly|almost|over|circa|ca|rund|etwa|knapp|fast|environ|thousand|millions?|billions?|tausend|tsd|mio|mrd|millionen|milliarden|milliards?)(?!\p{L})/iu;
-const SHARE = /%|(?<!\p{L})(?:per ?cent|prozent|pour cent)/iu;
+  /[~≈]|\d\s?(?:[kKmM]|[mb]n)(?![\p{L}\d])|(?<!\p{L})(?:about|around|roughly|approximately|nearly|almost|over|under|above|below|circa|ca|(?:more|less) than|at (?:least|most)|exceed(?:s|ed)?|rund|etwa|knapp|fast|gut|über|unter|mehr als|weniger als|environ|près de|plus de|moins de|około|prawie|ponad|poniżej)(?!\p{L})/iu;
+const SHARE = /%|(?<!\p{L})(?:per ?cent|prozent|pour cent|procent|times|-?fach|fois)(?!\p{L})/iu;
+
+/** Not the beginning of an amount, as in "2025.50". */
+const YEAR = /(?<!\d)(?:19|20)\d\d(?![.,]?\d)/g;
+/** A quarter, half or year in short: "Q1" and "FY25". */
+const SHORT_PERIOD = /(?<![\p{L}\d])(?:[HQ][1-4]|FY\s?\d\d)(?![\p{L}\d])/gu;
 
 /**
- * Whether a figure of a claim may come from those of a table's row: as it stands there, in thousands,
- * rounded where the claim sounds so, or worked out of two others as their sum, difference or growth.
+ * For each figure of a claim, whether it may come from those of a table's row. When they hold may be said
+ * in the table's title only, so dates don't count.
  */
-export function mayComeFrom(row: ReadonlySet<string>, figure: string, claim: string): boolean {
+export function areInRow(claim: string, row: string): boolean[] {
+  const undated = withDates(claim, () => " ")
+    .replace(YEAR, " ")
+    .replace(SHORT_PERIOD, " ");
+  const given = new Set([
+    ...amountsIn(row),
+    ...datesInFigures(row),
+    ...spelledFigures(row, languageOf(row)),
+  ]);
+  const hasRates = row.includes("%");
+  return amountsIn(undated).map((figure) => mayComeFrom(given, figure, { claim, hasRates }));
+}
+
+/** The figures of a text in which three digits after a single separator are thousands. */
+function amountsIn(text: string): string[] {
+  return figuresIn(
+    text.replace(FIGURES, (figure) => amountOf(figure) ?? figure),
+    "en",
+  );
+}
+
+/**
+ * Whether a figure is among those of a row as it stands there, in thousands, rounded, or worked out of two
+ * others as their sum, difference, mean or share, or as an amount and its tax. An empty cell is a zero.
+ */
+function mayComeFrom(
+  row: ReadonlySet<string>,
+  figure: string,
+  { claim, hasRates }: { claim: string; hasRates: boolean },
+): boolean {
   const value = Number(figure);
-  if (UNITS.some((unit) => row.has(unit === 1 ? figure : String(value / unit)))) return true;
+  const isRounded = ROUNDED.test(claim) || countsInMultiples(claim);
+  const slack = isRounded ? lastPlace(figure) : Math.min(lastPlace(figure), 1) / 2;
+  const units = isRounded ? ALL_UNITS : UNITS;
+  const isNear = (other: number) =>
+    units.some((unit) => Math.abs(Math.abs(other) * unit - value) <= slack);
   const values = [...row].slice(0, MOST_FIGURES).map(Number);
-  const isNear = (other: number, slack: number) =>
-    ALL_UNITS.some((unit) => Math.abs(Math.abs(other) * unit - value) <= slack);
-  if (ROUNDED.test(claim) && values.some((one) => isNear(one, lastPlace(figure) / 2))) return true;
+  if (value === 0 || row.has(figure) || values.some(isNear)) return true;
   const isShare = SHARE.test(claim);
   return values.some((one, at) =>
     values.slice(at + 1).some((other) => {
-      if (isNear(one + other, 0.001) || isNear(one - other, 0.001)) return true;
-      const growths = [one / other - 1, other / one - 1].map((growth) => Math.abs(100 * growth));
-      return isShare && growths.some((one) => Math.abs(one - value) <= lastPlace(figure) / 2);
+      const worked = [one + other, one - other, (one + other) / 2];
+      const ratios = isShare ? [one / other, other / one].flatMap(sharesOf) : [];
+      const taxes = hasRates ? [(one * other) / 100] : [];
+      const taxed = taxes.flatMap((tax) => [tax, one + tax, other + tax]);
+      return [...worked, ...ratios, ...taxed].some(isNear);
     }),
   );
+}
+
+/** What may be said of a ratio: 1.13 times as much, 113%, 13% more, or 213% more than a loss was. */
+function sharesOf(ratio: number): number[] {
+  return [ratio, 100 * ratio, 100 * (ratio - 1), 100 * (ratio + 1)];
 }
 
 /** The value of a figure's last place that isn't zero: 0.1 for "12.5", and 10000 for "1250000". */

@@ -1,6 +1,6 @@
 import { amountOf } from "@kyr/node-kit/amounts.ts";
 import { synonymsOf } from "../text/synonyms.ts";
-import { keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
+import { isAmount, keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
 import { intentOf, isFollowUp } from "./intent.ts";
 import type { Passage } from "./passages.ts";
 import { IS_THERE, type Quote, type Topic } from "./ranking.ts";
@@ -41,8 +41,6 @@ const ASKING = new Set(
 const LIGHT = new Set("give take make use keep put go come happen work".split(" ").map(stemOf));
 const LIGHT_WEIGHT = 0.4;
 
-/** An amount, but no year. It says which row of a list is meant, whatever other words the question has. */
-const AMOUNT = /^(?:\d+\.\d+|(?!(?:19|20)\d\d$)\d{4,})$/;
 const AMOUNT_WEIGHT = 4;
 
 const DURATION =
@@ -107,7 +105,7 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
 }
 
 function weightOf(word: string): number {
-  if (AMOUNT.test(word)) return AMOUNT_WEIGHT;
+  if (isAmount(word)) return AMOUNT_WEIGHT;
   return LIGHT.has(stemOf(word)) ? LIGHT_WEIGHT : 1;
 }
 

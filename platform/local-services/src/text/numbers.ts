@@ -1,5 +1,5 @@
 import { FIGURES } from "@kyr/node-kit/amounts.ts";
-import { type Language, valuesOf } from "@kyr/node-kit/prose.ts";
+import { LANGUAGES, type Language, valuesOf } from "@kyr/node-kit/prose.ts";
 import { valuesOfPowers, withoutNoteNumbers } from "@kyr/node-kit/raised-figures.ts";
 
 const MONTHS =
@@ -64,18 +64,31 @@ for (const tens of [
 }
 const MULTIPLES = new Map([
   ["hundred", 100],
-  ["thousand", 1000],
-  ["million", 1_000_000],
-  ["billion", 1_000_000_000],
-  ["tausend", 1000],
   ["tsd", 1000],
-  ...["mio", "millionen", "millions", "millones", "milioni", "miljoen", "millioner", "mln"].map(
-    (word) => [word, 1_000_000] as const,
-  ),
-  ...["mrd", "milliarden", "milliards", "miliardi", "miljard", "milliarder", "mld"].map(
-    (word) => [word, 1_000_000_000] as const,
-  ),
+  ["milliers", 1000],
 ]);
+for (const length of ["short", "long"] as const) {
+  for (const language of LANGUAGES) {
+    const format = new Intl.NumberFormat(language, {
+      notation: "compact",
+      compactDisplay: length,
+    });
+    for (const multiple of [1000, 1_000_000, 1_000_000_000]) {
+      // Such as "milion", "miliony", "milionów" and "miliona".
+      for (const count of [1, 2, 5, 1.5]) {
+        const parts = format.formatToParts(count * multiple);
+        const word = parts.find(({ type }) => type === "compact")?.value.toLowerCase() ?? "";
+        if (/^\p{L}{3,}\.?$/u.test(word)) MULTIPLES.set(word.replace(".", ""), multiple);
+      }
+    }
+  }
+}
+
+/** Whether a text counts in thousands, millions or more, and so mostly rounds. */
+export function countsInMultiples(text: string): boolean {
+  const words = text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
+  return words.some((word) => (MULTIPLES.get(word) ?? 0) > 100);
+}
 
 /** "One" is a number in front of these, and mostly a pronoun elsewhere. */
 const MEASURES =

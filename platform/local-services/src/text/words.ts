@@ -158,6 +158,14 @@ export function subjectsOf(text: string, language?: Language): string[] {
   return [...stems, ...spaced.flatMap((figure) => amountOf(figure) ?? [])];
 }
 
+/**
+ * Whether a word or stem is an amount, but no year. Which row of a list is meant shows by it, whatever the
+ * other words are.
+ */
+export function isAmount(word: string): boolean {
+  return /^(?:\d+\.\d+|(?!(?:19|20)\d\d$)\d{3,})$/.test(word);
+}
+
 /** The same words as they are written, each once, but amounts and dates in one way. */
 export function keywordsOf(text: string): string[] {
   const plain = plainNumbers(text.replace(FIGURES, (figure) => amountOf(figure) ?? figure));

@@ -1,0 +1,32 @@
+import { expect, test } from "vitest";
+import { datesIn, withDates } from "./dates.ts";
+
+const written = (text: string) =>
+  datesIn(text).map(({ readings }) =>
+    readings.map(({ day, month, year }) => [year, month, day].filter(Boolean).join("-")),
+  );
+
+test.each([
+  ["2026-01-04 4 January 2026, January 4, 2026", ["2026-1-4"]],
+  ["4. Januar 2026, 4 stycznia 2026 r., 4 de enero de 2026, 04-Jan-26", ["2026-1-4"]],
+  ["04/01/2026 04.01.26 4-1-26 4. 1. 2026", ["2026-1-4", "2026-4-1"]],
+  ["17 Mar; the 17th of March; March 17th", ["3-17"]],
+  ["24/12 and 24.12.", ["12-24"]],
+  ["March 2026, 03/2026, marzo de 2026", ["2026-3"]],
+])("the dates of %s are the same", (text, readings) => {
+  const dates = written(text);
+  expect(dates.length).toBeGreaterThan(1);
+  expect(new Set(dates.map(String))).toEqual(new Set([String(readings)]));
+});
+
+test("amounts, clauses, telephones and addresses are no dates", () => {
+  const text =
+    "1,663.40 or 4.10 in clause 4.1.2.3, 030/12 34 56, 192.168.1.1, R-1000-22, 45/2026, 1,663.20 March";
+  expect(written(text)).toEqual([]);
+});
+
+test("something else stands in place of each date", () => {
+  expect(withDates("From 4 May to 5/6/26 only", (date) => `<${date}>`)).toBe(
+    "From <4 May> to <5/6/26> only",
+  );
+});

@@ -1,0 +1,93 @@
+import { LANGUAGES } from "./prose.ts";
+
+/** A day that a text names, or only its month. Some texts leave out the year. */
+export interface NamedDate {
+  day?: number;
+  /** From 1. */
+  month: number;
+  year?: number;
+}
+
+/** The months' names, whole and short, alone and beside a day, in the languages of the documents. */
+const MONTHS = new Map<string, number>();
+for (const language of LANGUAGES) {
+  for (const month of ["long", "short"] as const) {
+    for (const day of ["numeric", undefined] as const) {
+      const format = new Intl.DateTimeFormat(language, { day, month, timeZone: "UTC" });
+      for (let index = 0; index < 12; index++) {
+        const parts = format.formatToParts(Date.UTC(2026, index, 5));
+        const name = parts.find(({ type }) => type === "month")!.value.toLowerCase();
+        if (/\p{L}/u.test(name)) MONTHS.set(name.replace(".", ""), index + 1);
+      }
+    }
+  }
+}
+
+const NAMES = [...MONTHS.keys()].sort((one, other) => other.length - one.length).join("|");
+const NAME = String.raw`(?<!\p{L})(?<name>${NAMES})(?!\p{L})\.?`;
+const DAY = String.raw`(?<!\d[.,]?)(?<day>\d\d?)(?!\d)(?:st|nd|rd|th|er|[.º])?`;
+const YEAR = String.raw`(?<year>(?:19|20)\d\d)(?!\d)`;
+const ANY_YEAR = String.raw`(?<year>(?:19|20)\d\d|\d\d)(?![\d:%]|[.,]\d)`;
+/** Not within a longer row of figures, such as the number of a telephone or clause. */
+const ALONE = String.raw`(?<![\d.,/-])`;
+const DATE = new RegExp(
+  [
+    String.raw`${ALONE}${YEAR}([-/.])(?<month>\d\d?)\2(?<day>\d\d?)(?!\d|[-/.]\d)`,
+    String.raw`${ALONE}(?<first>\d\d?)([-/.])\s?(?<second>\d\d?)\6\s?${ANY_YEAR}(?![-/]\d)`,
+    String.raw`${ALONE}(?<month>\d\d?)/${YEAR}`,
+    String.raw`${ALONE}(?<first>\d\d?)(?:/(?<second>\d\d?)(?![\d/])|\.(?<second>\d\d?)\.(?!\d))`,
+    String.raw`${DAY}[\s-](?:(?:of|de|di)\s)?${NAME}(?:(?:,?\s(?:del?\s)?|-)${ANY_YEAR})?`,
+    String.raw`${NAME}\s(?:${DAY}(?:,?\s${YEAR})?|(?:del?\s)?${YEAR})`,
+  ].join("|"),
+  "giu",
+);
+
+/** A date of a text, and where it stands. */
+interface FoundDate {
+  index: number;
+  text: string;
+  /** "04/01/2026" may be 4 January or 1 April. */
+  readings: NamedDate[];
+}
+
+/** The dates of a text, however they are written: "2026-01-04", "04.01.26", "January 4", "4 stycznia 2026". */
+export function datesIn(text: string): FoundDate[] {
+  return Array.from(text.matchAll(DATE)).flatMap(({ index, 0: found, groups = {} }) => {
+    const readings = readingsOf(groups).filter(isPossible);
+    return readings.length > 0 ? { index, text: found, readings } : [];
+  });
+}
+
+/** The text with something else in place of each date. */
+export function withDates(text: string, replacement: (date: string) => string): string {
+  let end = 0;
+  const pieces = datesIn(text).map((date) => {
+    const before = text.slice(end, date.index);
+    end = date.index + date.text.length;
+    return before + replacement(date.text);
+  });
+  return pieces.join("") + text.slice(end);
+}
+
+function readingsOf(groups: Record<string, string | undefined>): NamedDate[] {
+  const number = (name: string) => (groups[name] ? Number(groups[name]) : undefined);
+  const [first, second, day] = [number("first"), number("second"), number("day")];
+  const year = groups.year && { year: fullYear(groups.year) };
+  if (first !== undefined && second !== undefined) {
+    const orders = [
+      { day: first, month: second, ...year },
+      { day: second, month: first, ...year },
+    ];
+    return first === second ? orders.slice(1) : orders;
+  }
+  const month = groups.name ? MONTHS.get(groups.name.toLowerCase()) : number("month");
+  return [{ ...(day !== undefined && { day }), month: month ?? 0, ...year }];
+}
+
+function fullYear(year: string): number {
+  return Number(year) + (year.length > 2 ? 0 : year < "50" ? 2000 : 1900);
+}
+
+function isPossible({ day = 1, month }: NamedDate): boolean {
+  return day >= 1 && day <= 31 && month >= 1 && month <= 12;
+}
