@@ -1,6 +1,19 @@
+import { paragraphsOf } from "../model/blocks.ts";
 import { relatedPart, storyPartsOf } from "../model/parts.ts";
+import {
+  deletionOf,
+  type Leaf,
+  liveTextOf,
+  OBJECT_CHARACTER,
+  type Piece,
+  piecesOf,
+} from "../model/pieces.ts";
+import { type NoteKind, noteOf } from "../model/stories.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
-import { cached, descendants, mapChildren, type XmlElement } from "../xml/tree.ts";
+import { cached, descendants, element, mapChildren, type XmlElement } from "../xml/tree.ts";
+import type { Editing } from "./editing.ts";
+import { contentOfText, withLeaves } from "./leaves.ts";
+import type { Excerpt } from "./moved-ranges.ts";
 
 const REFERENCES = new Set(["w:footnoteReference", "w:endnoteReference"]);
 
@@ -21,6 +34,35 @@ export function withoutOrphanedNotes(before: PackageState, after: PackageState):
       ),
     after,
   );
+}
+
+/**
+ * The paragraphs and tables of an excerpt that is put into a note. Notes can't have notes, so the words of each stand
+ * in brackets in the place of its first reference.
+ */
+export function withNotesInBrackets({ state, blocks }: Excerpt, editing: Editing): XmlElement[] {
+  const run = element("w:r");
+  const written = new Set<XmlElement>();
+  const wordsOf = ({ type, element: { attributes }, wrappers }: Piece): Leaf[] => {
+    const note = noteOf(state, type as NoteKind, attributes["w:id"]);
+    if (!note || written.has(note)) return [];
+    written.add(note);
+    const words = paragraphsOf(note)
+      .map((each) => liveTextOf(each))
+      .join(" ")
+      .trim();
+    const content = contentOfText(words && ` (${words.replaceAll(OBJECT_CHARACTER, "")})`);
+    return content.map((each) => ({ ...each, run, wrappers }));
+  };
+  const visit = (each: XmlElement): XmlElement => {
+    if (each.name !== "w:p") return mapChildren(each, visit);
+    if (referencesIn(each).length === 0) return each;
+    const leaves = piecesOf(each).flatMap((piece) =>
+      REFERENCES.has(piece.element.name) && !deletionOf(piece) ? wordsOf(piece) : piece,
+    );
+    return withLeaves(each, leaves, editing);
+  };
+  return blocks.map(visit);
 }
 
 const referencedNotes = cached((state: PackageState): Set<string> => {

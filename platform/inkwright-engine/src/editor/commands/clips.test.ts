@@ -36,6 +36,7 @@ import {
 } from "./clips.ts";
 import { cutSelection } from "./deleting.ts";
 import { insertPicture } from "./pages.ts";
+import type { Command } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
 import { breakParagraph } from "./typing.ts";
 
@@ -222,6 +223,35 @@ test("a note goes along with its reference, and a second copy has one of its own
   expect(ids(await markupOf(document), "footnoteReference").toSorted()).toEqual(
     ids(notes, "footnote"),
   );
+});
+
+test.each<[string, (clip: Clip) => Command]>([
+  ["the same document", pasteClip],
+  ["another document", (clip) => pasteForeignClip(throughClipboard(clip))],
+])("in a note, the words of notes from %s are put in brackets", async (_, paste) => {
+  const { document, session, select, cut } = await sessionOn(
+    [paragraph(["Rent", noteReference(2), " is due"]), paragraph(["last", noteReference(3)])],
+    { footnotes: note(2, "With heating.") + note(3, "See ") },
+  );
+  const clip = cut([0, 0], [0]);
+  select([2]);
+  session.run(paste(clip));
+  const notes = (await markupOf(document, "footnotes")).replace(/<.*?>/g, "");
+  expect(notes).toBe("See Rent (With heating.) is due");
+  expect(await textsOf(document)).toEqual(["", "last\ufffc"]);
+});
+
+test("paragraphs that go into a form field keep their notes and pictures", async () => {
+  const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
+  const { document, session, select, cut } = await sessionOn(
+    [paragraph(["Rent", noteReference(2)]), paragraph(["a", picture()]), paragraph(["To ", form])],
+    { footnotes: note(2, "With heating.") },
+  );
+  const clip = cut([0, 0], [1]);
+  select([1, 4]);
+  session.run(pasteClip(clip));
+  expect(await textsOf(document)).toEqual(["", "To ARent\ufffc\na\ufffcnn"]);
+  expect(await markupOf(document, "footnotes")).toMatch(/^((?!With).)*With((?!With).)*$/);
 });
 
 test("bookmarks and comments stay with the text that was only copied", async () => {

@@ -19,6 +19,7 @@ import {
 import { contentOfText, withLeaves } from "../../edits/leaves.ts";
 import { withMergesRestarted } from "../../edits/merges.ts";
 import type { Excerpt } from "../../edits/moved-ranges.ts";
+import { withNotesInBrackets } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { transformed, updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
@@ -30,7 +31,7 @@ import type { Anchor } from "../../model/anchors.ts";
 import { BLOCK_WRAPPERS, blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
 import { formattingOf } from "../../model/formatting.ts";
-import { bodyOf, mainPartOf, packageAround } from "../../model/parts.ts";
+import { bodyOf, mainPartOf, packageAround, type StoryPart } from "../../model/parts.ts";
 import {
   deletionOf,
   isLink,
@@ -150,8 +151,9 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
 export function pasteClip(clip: Clip): Command {
   return (snapshot, editing) => {
     const { part } = mustLocate(snapshot.state, snapshot.selection.head.key);
+    const suited = suitedTo(part, clip, editing);
     const { state, blocks } = transplant(
-      editing.author === null ? clip : { ...clip, blocks: asRead(clip.blocks) },
+      editing.author === null ? suited : { ...suited, blocks: asRead(suited.blocks) },
       snapshot.state,
       part.name,
       editing,
@@ -159,6 +161,10 @@ export function pasteClip(clip: Clip): Command {
     const place = { ...snapshot, state };
     return paste(place, clip, isInBodyText(place) ? blocks : blocks.map(withoutSection), editing);
   };
+}
+
+function suitedTo({ kind }: StoryPart, clip: Clip, editing: Editing): Clip {
+  return kind === "body" ? clip : { ...clip, blocks: withNotesInBrackets(clip, editing) };
 }
 
 /**
@@ -183,7 +189,8 @@ function pasteForeign(
       paragraph: chosen.paragraph,
       width: (width - left - right) / 20,
     };
-    const { state, blocks } = copyAsRead(clip, snapshot.state, destination, editing);
+    const suited = suitedTo(part, clip, editing);
+    const { state, blocks } = copyAsRead(suited, snapshot.state, destination, editing);
     const joins = !clip.startsWhole || !isWholeParagraph(chosen);
     return paste({ ...snapshot, state }, clip, suit(blocks, chosen), editing, joins);
   };
@@ -365,14 +372,14 @@ function pasteBlocks(
   };
 }
 
-/** The lines of text in the blocks, with a break between each two. */
+/** What is in the paragraphs of the blocks, with a line break between each two. */
 function linesOf(blocks: readonly XmlElement[]): FormattedContent[] {
-  return blocks.flatMap(paragraphsWithin).flatMap((paragraph, index) => [
-    ...(index > 0 ? contentOfText("\n") : []),
-    ...contentOf(paragraph)
-      .filter(({ type }) => type === "text" || type === "tab" || type === "line-break")
-      .map((each) => ({ ...each, origin: { ...each.origin, wrappers: [] } })),
-  ]);
+  return blocks
+    .flatMap(paragraphsWithin)
+    .flatMap((paragraph, index) => [
+      ...(index > 0 ? contentOfText("\n") : []),
+      ...contentOf(paragraph),
+    ]);
 }
 
 function paragraphsWithin(block: XmlElement): XmlElement[] {
