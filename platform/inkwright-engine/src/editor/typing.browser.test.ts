@@ -25,7 +25,7 @@ import {
   run,
   table,
 } from "../testing/docx-fixture.ts";
-import { clickAt, dispatchKeys, press } from "../testing/input.ts";
+import { clickAt, dispatchKeys, drag, press } from "../testing/input.ts";
 import { mixedDocument } from "../testing/mixed-document.ts";
 import { type MountedEditor, mountEditor } from "../testing/mounted-editor.ts";
 import { createProjector } from "./projection/project.ts";
@@ -327,6 +327,21 @@ test("a body without a paragraph can be typed in, and undoing restores its bytes
   expect(await markupOf(document)).toBe("<p><r><t>x</t></r></p><sectPr/>");
   await press(UNDO);
   expect(await document.export({ format: "docx" })).toEqual(docxOf("<w:sectPr/>"));
+});
+
+test("words that were selected can be selected anew with the mouse, from where it is pressed", async () => {
+  const { editor, paragraphs, select } = await mountEditor(docxOf(paragraph("one two three")));
+  select([0, 0], [0, 13]);
+  const letters = document.createRange();
+  const text = document.createTreeWalker(paragraphs()[0]!, NodeFilter.SHOW_TEXT).nextNode()!;
+  const placeOf = (offset: number): [number, number] => {
+    letters.setStart(text, offset);
+    letters.setEnd(text, offset + 1);
+    const { left, top, height } = letters.getBoundingClientRect();
+    return [left, top + height / 2];
+  };
+  await drag(placeOf(4), placeOf(6), placeOf(7));
+  await expect.poll(() => editor.getSelectionContent({ format: "text" })).toBe("two");
 });
 
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {

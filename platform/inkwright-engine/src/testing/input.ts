@@ -28,10 +28,7 @@ export async function click(locator: Locator): Promise<void> {
 
 /** Clicks a place on the page as often as given. */
 export async function clickAt(x: number, y: number, count = 1): Promise<void> {
-  // The test's page is a frame in the browser's window.
-  const frame = frameElement!.getBoundingClientRect();
-  const scale = frame.width / innerWidth;
-  const point = { x: frame.x + x * scale, y: frame.y + y * scale };
+  const point = inWindow(x, y);
   const moves = [{ type: "mouseMoved" } as const];
   const presses = Array.from({ length: count }, (_, index) =>
     (["mousePressed", "mouseReleased"] as const).map(
@@ -44,6 +41,30 @@ export async function clickAt(x: number, y: number, count = 1): Promise<void> {
     ),
   );
   await nextFrame();
+}
+
+/** Presses the mouse at one place, moves it to others in turn, and lets go at the last. */
+export async function drag(...places: [x: number, y: number][]): Promise<void> {
+  const points = places.map(([x, y]) => inWindow(x, y));
+  const held = { button: "left", buttons: 1, clickCount: 1 } as const;
+  const events = [
+    { type: "mouseMoved", ...points[0]! },
+    { type: "mousePressed", ...held, ...points[0]! },
+    ...points.slice(1).map((point) => ({ type: "mouseMoved", ...held, ...point }) as const),
+    { type: "mouseReleased", ...held, buttons: 0, ...points.at(-1)! },
+  ] as const;
+  // The browser takes the moves of one frame together.
+  for (const event of events) {
+    await cdp().send("Input.dispatchMouseEvent", event);
+    await nextFrame();
+  }
+}
+
+/** The test's page is a frame in the browser's window. */
+function inWindow(x: number, y: number): { x: number; y: number } {
+  const frame = frameElement!.getBoundingClientRect();
+  const scale = frame.width / innerWidth;
+  return { x: frame.x + x * scale, y: frame.y + y * scale };
 }
 
 /** The element's centre, if it can be clicked. */

@@ -10,7 +10,7 @@ import { pasteClip, pasteForeignClip, pasteOutline } from "../commands/clips.ts"
 import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
-import { isCaret, selectedStretches, storyAround } from "../commands/selection.ts";
+import { isCaret, type Selection, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
 import { pasteLines } from "../commands/typing.ts";
@@ -81,6 +81,8 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         return true;
       },
       mousedown(view, event) {
+        if (event.button === 0 && event.detail === 1 && !event.shiftKey)
+          leaveSelection(session, view, event);
         const selectsParagraph = event.button === 0 && event.detail >= 3;
         return selectsParagraph && selectParagraph(session, view, event);
       },
@@ -188,11 +190,23 @@ function selectTarget(session: Session, view: EditorView, event: InputEvent): vo
   if (selection) session.select(selection);
 }
 
+function placeOf(view: EditorView, { clientX, clientY }: MouseEvent): Selection | undefined {
+  const place = view.posAtCoords({ left: clientX, top: clientY });
+  return place ? selectionBetween(view.state.doc, place.pos, place.pos) : undefined;
+}
+
+/**
+ * Puts the caret where the mouse is pressed. In selected text, the browser would expect that to be dragged
+ * elsewhere, which is refused, and then select from where the mouse is by then.
+ */
+function leaveSelection(session: Session, view: EditorView, event: MouseEvent): void {
+  const pressed = isCaret(session.snapshot.selection) ? undefined : placeOf(view, event);
+  if (pressed) session.select(pressed);
+}
+
 /** Selects the paragraph at or nearest to a click. The browser would take everything for a click between two. */
 function selectParagraph(session: Session, view: EditorView, event: MouseEvent): boolean {
-  const { doc } = view.state;
-  const place = view.posAtCoords({ left: event.clientX, top: event.clientY });
-  const clicked = place && selectionBetween(doc, place.pos, place.pos);
+  const clicked = placeOf(view, event);
   if (!clicked) return false;
   event.preventDefault();
   const { key } = clicked.head;
