@@ -1,4 +1,5 @@
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { MountedViewerKind } from "@kyr/desktop-protocol/viewer-mount.ts";
 import type { EmbeddedView } from "@kyr/shell/window.ts";
 import type { BaseRevision } from "../live-documents/disk-revisions.ts";
 import { type PeerId, peerIdOf } from "../pages/shell-server-transport.ts";
@@ -8,6 +9,7 @@ import { isSavedIn, takeInAt } from "./viewer-page.ts";
 /** A document that has left the screen, in the hidden view in which the person has worked on it. */
 export interface LeftView {
   readonly view: EmbeddedView;
+  readonly viewerKind: MountedViewerKind;
   readonly mountKey: string;
   /** Names everything that the document was opened with. Only an open with the same gets the view. */
   readonly terms: string;
@@ -25,7 +27,7 @@ interface CurrentFile {
   readonly hasUnsavedEdits?: true | undefined;
 }
 
-/** The most views that one slot keeps. */
+/** The most views of one kind that a slot keeps: looking up many PDFs must not end a Word file's history. */
 const MOST_VIEWS = 3;
 
 /** The views of the documents that have left a slot, the latest one last. None has unsaved edits. */
@@ -33,12 +35,15 @@ export class LeftViews {
   /** Each with the function that stops waiting for its crash. */
   readonly #views = new Map<LeftView, () => void>();
 
-  /** Keeps a hidden view. The one that was left longest ago makes room for it. */
+  /** Keeps a hidden view. The one of its kind that was left longest ago makes room for it. */
   async add(left: LeftView): Promise<void> {
     const { page } = left.view;
     const stopWaiting = page.on("crashed", () => this.#close(left));
     this.#views.set(left, stopWaiting);
-    for (const oldest of [...this.#views.keys()].slice(0, -MOST_VIEWS)) this.#close(oldest);
+    const ofItsKind = [...this.#views.keys()].filter(
+      ({ viewerKind }) => viewerKind === left.viewerKind,
+    );
+    for (const oldest of ofItsKind.slice(0, -MOST_VIEWS)) this.#close(oldest);
     // The person has given up the edits of a document that leaves unsaved.
     if (!(await isSavedIn(page))) this.#close(left);
   }

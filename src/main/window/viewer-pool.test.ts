@@ -269,6 +269,17 @@ describe("what leaves the screen", () => {
     expect(views[6]!.members).toEqual(["mount", "unmount"]);
   });
 
+  test("is still there after many PDFs have been looked up", async () => {
+    const { pool, open } = poolWithTabs();
+    await open("a", at("1"));
+    await pool.putAside(0);
+    for (const paper of ["b", "c", "d", "e"]) {
+      await open(paper);
+      await pool.putAside(0);
+    }
+    expect(await open("a", at("1"))).toBe("view");
+  });
+
   test("is still there for a person who has clicked through the tabs", async () => {
     const { pool, views, open, holdNext } = poolWithTabs();
     await open("a", at("1"));

@@ -249,8 +249,8 @@ export class ViewerView {
     this.#releases += 1;
     this.#empty();
     const view = surface.takeOff();
-    const [{ mountKey }, terms] = [request, termsOf(request, account)];
-    if (view) await this.left.add({ view, mountKey, terms, base, pageReport, payment });
+    const [{ viewerKind, mountKey }, terms] = [request, termsOf(request, account)];
+    if (view) await this.left.add({ view, viewerKind, mountKey, terms, base, pageReport, payment });
   }
 
   /** Forgets what was left of all documents but those with these mount keys. */
