@@ -371,12 +371,12 @@ export class DocBundle {
       const earlier = memberOf(fresh.renditions, id);
       const isOfSameBytes = earlier?.derivedFrom?.sourceHash === source.hash;
       const replaced =
-        provider.carryOver && isOfSameBytes
+        provider.carryOver && earlier
           ? await readIfPresent(join(this.dir, earlier.path))
           : undefined;
       // A damaged one has nothing to give.
       const isWhole = replaced && sha256Hex(replaced) === earlier?.hash;
-      const bytes = isWhole ? provider.carryOver!(replaced, converted) : converted;
+      const bytes = isWhole ? provider.carryOver!(replaced, converted, isOfSameBytes) : converted;
       const state: RenditionState = {
         id,
         format: to,

@@ -73,10 +73,10 @@ export interface RenditionProvider {
     settings: RenditionSettings,
   ): Promise<Conversion>;
   /**
-   * Called when a conversion takes the place of an earlier one of the same bytes. Returns what to store: the new
-   * one, with whatever others may still refer to in the earlier one.
+   * Called when a conversion takes the place of an earlier one, of the same bytes or of what the document was
+   * before. Returns what to store: the new one, with whatever others may still refer to in the earlier one.
    */
-  carryOver?(earlier: Uint8Array, next: Uint8Array): Uint8Array;
+  carryOver?(earlier: Uint8Array, next: Uint8Array, isOfSameBytes: boolean): Uint8Array;
 }
 
 /** The first provider that converts between the two formats. */

@@ -81,7 +81,7 @@ function* withIds(elements: readonly unknown[], pageAround?: unknown): Generator
 
 const IndexFileSchema = z.object({
   elements: z.array(z.unknown()),
-  /** Blocks as an earlier version of the app has read them, which answers of that time cite. */
+  /** Blocks as an earlier version of the app or of the document had them, which answers of that time cite. */
   earlier: z.array(z.unknown()).default([]),
 });
 

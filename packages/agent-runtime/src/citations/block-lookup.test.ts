@@ -192,6 +192,35 @@ test("a citation from before a change of the reader still finds its place", asyn
   ]);
 });
 
+test("a citation from before a change of the document is looked for in its text once that is read anew", async () => {
+  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+  const path = join(workdir, "thesis.pdf");
+  const [grown, reworded] = [
+    "Sorting in blocks helps long texts.",
+    "Short texts hardly gain from it.",
+  ];
+  const write = async (first: string, second: string) => {
+    writeFileSync(path, await samplePdf([[...paragraph(100, first), ...paragraph(160, second)]]));
+    return new DocumentLibrary({ workdir, docbundlesRoot }).read({ path });
+  };
+  const { passages } = await write(grown, reworded);
+  const place = resolveBundlePath(docbundlesRoot, workdir, "thesis.pdf");
+  if (!place.ok) throw new Error(place.refusal);
+  const blocks = passages.map(({ target }) => ({
+    blockId: parseWorkspaceCitation(target("thesis.pdf")).block!,
+  }));
+
+  for (const more of ["So it is used.", "So it is often used."]) {
+    const texts = [`${grown} ${more}`, "Short texts gain little."] as const;
+    await write(...texts);
+    const currentPageTexts = async () => [texts.join("\n")];
+    expect(await lookupBlocks({ ...place.value, blocks, currentPageTexts })).toStrictEqual([
+      { ok: true, value: { pageIndex: 0, text: grown, wholeText: grown } },
+      miss("stale"),
+    ]);
+  }
+});
+
 describe("when the document has changed since", () => {
   const OTHER = "Something else altogether, at great length";
   test.each([

@@ -122,7 +122,12 @@ async function lookupLongIds(
     !source || hasHash(memberOf(manifest.renditions, source.rendition ?? ""), source.sourceHash);
   const isCurrent =
     isIndexCurrent && hasHash(original, await unlessFailed(sha256OfFile(checkoutPath)));
-  return isCurrent ? results : placeInCurrentText(results, currentPageTexts);
+  const isOutdated = (result: BlockLookupResult) =>
+    !isCurrent || (result.ok && result.value.isOutdated === true);
+  const outdated = results.filter(isOutdated);
+  if (outdated.length === 0) return results;
+  const placed = (await placeInCurrentText(outdated, currentPageTexts)).values();
+  return results.map((result) => (isOutdated(result) ? placed.next().value! : result));
 }
 
 /** Any failure here just means that the block is not found. */
@@ -200,7 +205,7 @@ async function placeInCurrentText(
   const pages = texts ? normalised(texts) : [];
   return results.map((result) => {
     if (!result.ok) return missed("stale");
-    const { bounds: _bounds, pointer: _pointer, ...value } = result.value;
+    const { bounds: _bounds, pointer: _pointer, isOutdated: _, ...value } = result.value;
     const pageIndex = resolveCurrentText(value.wholeText ?? "", pages);
     return pageIndex === undefined ? missed("stale") : { ok: true, value: { ...value, pageIndex } };
   });

@@ -34,6 +34,8 @@ export interface LocatedBlock {
   continues?: true;
   /** The tracked changes of a block that has, or had, a pointer. */
   revisions?: BlockRevision[];
+  /** The document had this block before it was changed, so its place has to be found by its text. */
+  isOutdated?: true;
 }
 
 /** A tracked change, such as an insertion ("ins"). */
@@ -92,6 +94,7 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       ...(shown !== undefined && { shownText: shown }),
       ...(opening !== undefined && { opening }),
       ...(element.continues === true && { continues: true }),
+      ...(element.isOutdated === true && { isOutdated: true }),
     },
   };
 }

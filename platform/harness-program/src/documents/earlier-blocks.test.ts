@@ -3,7 +3,7 @@ import { withEarlierBlocks } from "./earlier-blocks.ts";
 
 const bytesOf = (index: object) => new TextEncoder().encode(JSON.stringify(index));
 const merged = (earlier: object, next: object) =>
-  JSON.parse(new TextDecoder().decode(withEarlierBlocks(bytesOf(earlier), bytesOf(next))));
+  JSON.parse(new TextDecoder().decode(withEarlierBlocks(bytesOf(earlier), bytesOf(next), true)));
 
 test("an index keeps the blocks that only earlier ones had, each once, and not without end", () => {
   const page = { pageIndex: 3 };

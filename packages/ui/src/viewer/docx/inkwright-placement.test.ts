@@ -43,6 +43,8 @@ test.each<[string, string | undefined, string | undefined, string | undefined, n
   ["the first text of a table", at(5), "Other words", IN_CELL, 4],
   ["the paragraph that refers to a note", FOOTNOTE, undefined, at(4), 7],
   ["an empty paragraph, without a range", at(3), undefined, at(3)],
+  ["the block in which more was written", undefined, "small", at(4), 7],
+  ["the first part of a divided block", undefined, "Twice. Between.", at(0), 6],
   ["nothing", at(99), "Reworded.", undefined],
 ])("a citation lands on %s", (_, pointer, blockText, landing, end) => {
   expect(placeCitation(surfaces, { pointer, blockText })).toEqual(

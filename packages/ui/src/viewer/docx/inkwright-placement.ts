@@ -18,7 +18,10 @@ export function placeCitation(surfaces: Surfaces, cited: CitedBlock): DocumentPl
   return length > 0 ? { pointer, range: { begin: 0, end: length } } : { pointer };
 }
 
-/** The block with the cited text that is nearest to the pointer, else the pointer's own block. */
+/**
+ * The block with the cited text that is nearest to the pointer, else the pointer's own block. Without a
+ * pointer, one that has the text among other words will do.
+ */
 function citedSurface(surfaces: Surfaces, { pointer, blockText }: CitedBlock) {
   const own = pointer === undefined ? undefined : surfaces.get(pointer);
   const quote = normaliseForQuote(blockText ?? "");
@@ -36,7 +39,22 @@ function citedSurface(surfaces: Surfaces, { pointer, blockText }: CitedBlock) {
     // Of two that are equally far, the later wins: text is more often added above than removed.
     if (distance <= best.distance && isCandidate(surface)) best = { surface, distance };
   }
-  return best.surface;
+  // Only a document that has changed since is searched without a pointer.
+  return pointer === undefined && !best.surface ? surfaceAround(quote, ordered) : best.surface;
+}
+
+/** The paragraph in which the text begins: more was written into it since, or it was divided. */
+function surfaceAround(quote: string, surfaces: readonly TextSurface[]): TextSurface | undefined {
+  const beginnings: { surface: TextSurface; at: number }[] = [];
+  let all = "";
+  for (const surface of surfaces) {
+    const text = surface.kind === "paragraph" && normaliseForQuote(surface.text);
+    if (!text) continue;
+    beginnings.push({ surface, at: all.length });
+    all += `${text} `;
+  }
+  const start = all.indexOf(quote);
+  return start < 0 ? undefined : beginnings.findLast(({ at }) => at <= start)?.surface;
 }
 
 function citedKind(pointer: string): "cell" | "paragraph" {
