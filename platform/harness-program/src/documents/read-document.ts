@@ -11,6 +11,8 @@ export interface Passage {
   pageIndex: number;
   /** The destination of a link to it, given what the document is called. */
   target: (name: string) => string;
+  /** The cells of a table's row, if each can be cited by itself. */
+  cells?: readonly Passage[];
 }
 
 /** What is known of a document's pages. */

@@ -11,15 +11,15 @@ import { type BundleService, createBundleService } from "@kyr/runtime-contract/b
 import { blockTarget, shortIds } from "./citation-target.ts";
 import type { DocumentReaders } from "./document-reader.ts";
 import { withEarlierBlocks } from "./earlier-blocks.ts";
-import type { WordIndex } from "./word-index.ts";
+import type { Passage } from "./read-document.ts";
+import { rowText } from "./table-rows.ts";
+import type { WordIndex, WordText } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
-export interface WordPassage {
+export interface WordBlock extends Passage {
   id: string;
   /** What a search looks through: the text with its clause numbers and tracked changes, then its comments. */
   text: string;
-  pageIndex: 0;
-  target: (name: string) => string;
   /** What a reader is shown, and the list, table row or note that it stands in. */
   markdown: string;
   within: string;
@@ -60,7 +60,7 @@ export class WordReader {
   }
 
   /** Throws an error whose message completes the sentence that says why the file can't be read. */
-  async read(path: string): Promise<{ passages: WordPassage[]; remark?: string }> {
+  async read(path: string): Promise<{ passages: Passage[]; remark?: string }> {
     const stored = await this.#readStored(path).catch((error) => {
       // On a full disk the index is made each time and not stored.
       if (!isDiskFull(error)) throw error;
@@ -102,16 +102,36 @@ export class WordReader {
   }
 }
 
-function passagesOf(elements: WordIndex["elements"]): WordPassage[] {
+/** The paragraphs, and the rows of tables with their cells. */
+function passagesOf(elements: WordIndex["elements"]): Passage[] {
   const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
   const tables = elements.filter((element) => "cells" in element);
   const ids = shortIds([...texts, ...tables].map(({ id }) => id));
-  return texts.map(({ id, text, shown, numberedText, comments, markdown, within }, index) => ({
+  const rows: { columns: string | undefined; cells: WordBlock[] }[] = [];
+  for (const [index, text] of texts.entries()) {
+    const isNextCell = text.row !== undefined && texts[index - 1]?.within === text.within;
+    const block = blockOf(text, ids[index]!);
+    if (isNextCell) rows.at(-1)!.cells.push(block);
+    else rows.push({ columns: text.columns, cells: [block] });
+  }
+  return rows.map(({ columns, cells }) => {
+    const [first] = cells as [WordBlock];
+    return cells.length > 1
+      ? { ...first, columns, cells, text: rowText(cells.map(({ text }) => text)) }
+      : first;
+  });
+}
+
+function blockOf(
+  { id, text, shown, numberedText, comments, markdown, within }: WordText,
+  shortId: string,
+): WordBlock {
+  return {
     id,
     text: [numberedText ?? shown ?? text, ...comments].join(" ").replace(/\s+/g, " "),
     pageIndex: 0,
-    target: (name) => blockTarget(name, 0, ids[index]!),
+    target: (name) => blockTarget(name, 0, shortId),
     markdown: markdown.replace(/(?<! ) *(?:\n\n---\n\n|[\r\n])/g, "<br>"),
     within,
-  }));
+  };
 }

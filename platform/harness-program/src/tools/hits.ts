@@ -13,6 +13,8 @@ export interface Hit {
   name: string;
   /** What stands above the columns, if it is the row of a table; empty if nothing does. */
   columns?: string | undefined;
+  /** The whole row, if the hit is one of its cells. */
+  row?: string | undefined;
   /** Makes its line of the result: how to cite it, a tab, and what it says. */
   line: () => string;
 }
@@ -94,12 +96,13 @@ export function showHits(
   return [heading.filter(Boolean).join(" "), ...lines, ...counts].join("\n");
 }
 
-/** The headings of a table, in a line above the first of its rows that follow each other. */
+/** The headings of a table, in a line above the first of its rows that follow each other, and a cell's row. */
 function placeOf(hit: Hit, above: Hit | undefined): string {
   const isSame = hit.name === above?.name && hit.columns === above.columns;
-  if (isSame || (hit.columns === undefined && above?.columns === undefined)) return "";
+  const row = hit.row && !(isSame && hit.row === above.row) ? `(row: ${hit.row})\n` : "";
+  if (isSame || (hit.columns === undefined && above?.columns === undefined)) return row;
   if (hit.columns === undefined) return "(text)\n";
-  return hit.columns ? `(columns: ${hit.columns})\n` : "(columns without headings)\n";
+  return (hit.columns ? `(columns: ${hit.columns})\n` : "(columns without headings)\n") + row;
 }
 
 /** The documents in the order of their first hits. */

@@ -8,7 +8,7 @@ import { UNSUPPORTED } from "../documents/folder-documents.ts";
 import type { FoundFile, JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
 import { decodedText, linesOf } from "../documents/text-file.ts";
-import type { WordPassage } from "../documents/word-reader.ts";
+import type { WordBlock } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
 import { pictureOf } from "./pictures.ts";
@@ -88,7 +88,8 @@ export function readTool(
           const { passages, remark = [] } = await library
             .read(file)
             .catch((error) => explainFailure(file, error));
-          const shown = showWordDocument(file.name, passages as readonly WordPassage[], range);
+          const blocks = passages.flatMap((passage) => passage.cells ?? [passage]) as WordBlock[];
+          const shown = showWordDocument(file.name, blocks, range);
           return [shown, remark, unsaved].flat().join("\n");
         }
         case "image":

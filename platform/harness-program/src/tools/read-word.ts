@@ -1,4 +1,4 @@
-import type { WordPassage } from "../documents/word-reader.ts";
+import type { WordBlock } from "../documents/word-reader.ts";
 import { howToReadOn, lastShown, portionOf, skipping } from "./portion.ts";
 
 /** The blocks to show, counted from 1. `block`, a block's id, starts a little before that block. */
@@ -19,7 +19,7 @@ const BLOCKS_BEFORE = 3;
  */
 export function showWordDocument(
   name: string,
-  passages: readonly WordPassage[],
+  passages: readonly WordBlock[],
   {
     block,
     from = block ? startFor(block, passages, name) : 1,
@@ -43,7 +43,7 @@ export function showWordDocument(
   return [heading, ...portion.lines].join("\n");
 }
 
-function startFor(block: string, passages: readonly WordPassage[], name: string): number {
+function startFor(block: string, passages: readonly WordBlock[], name: string): number {
   const at = passages.findIndex(({ id }) => id.startsWith(block));
   if (at < 0) throw new Error(`${name} has no block ${block} now. Search for its text again.`);
   return Math.max(0, at - BLOCKS_BEFORE) + 1;

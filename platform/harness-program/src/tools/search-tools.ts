@@ -6,9 +6,10 @@ import { folderState } from "@kyr/node-kit/folder-state.ts";
 import type { JobFiles, WalkedFile } from "../documents/job-files.ts";
 import type { DocumentLibrary, Shelf } from "../documents/library.ts";
 import { searchPassages, type WordIndex, wordsOf } from "../documents/passage-search.ts";
+import type { Passage } from "../documents/read-document.ts";
 import { withAmountsInAnySpelling } from "./amount-pattern.ts";
 import { excerptsOf, type Hit, openingOf, showHits } from "./hits.ts";
-import { linearPattern, pathPattern } from "./linear-pattern.ts";
+import { type Finder, linearPattern, pathPattern } from "./linear-pattern.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
 import { defineTool, listed, type Tool } from "./tool.ts";
 
@@ -42,9 +43,9 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
       for await (const { document } of oneByOne(shelf, signal)) indexes.push(document.words);
       const hits = searchPassages(indexes, query).map(({ document: place, passage }): Hit => {
         const { file, document } = documents[place]!;
-        const { target, text, columns } = document.passages[passage]!;
-        const line = () => `${target(file.name)}\t${excerptFor(query, text)}`;
-        return { name: file.name, columns, line };
+        const found = document.passages[passage]!;
+        const line = () => lineFor(query, found.cells ?? [found], file.name);
+        return { ...placeIn(file, found), line };
       });
       return showHits(hits, shelf, { from, limit: MAX_PASSAGES });
     },
@@ -65,10 +66,16 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
       const shelf = await library.readAll(within(folder), signal);
       const hits: Hit[] = [];
       for await (const { file, document } of oneByOne(shelf, signal)) {
-        for (const { target, text, columns } of document.passages) {
-          for (const excerpt of excerptsOf(text, find)) {
-            const line = () => `${target(file.name)}\t${excerpt}`;
-            hits.push({ name: file.name, columns, line });
+        for (const passage of document.passages) {
+          const texts = passage.cells ?? [passage];
+          const found = texts.flatMap((text) =>
+            Array.from(excerptsOf(text.text, find), (excerpt) => ({ ...text, text: excerpt })),
+          );
+          // The words may stand in several cells of a row.
+          const isAcross = found.length === 0 && passage.cells && matches(passage.text, find);
+          for (const { target, text } of isAcross ? texts.slice(0, 1) : found) {
+            const line = () => `${target(file.name)}\t${text}`;
+            hits.push({ ...placeIn(file, passage), line });
           }
         }
       }
@@ -124,14 +131,26 @@ async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
   }
 }
 
-/** What to show of a passage: of a long one, the text around the query's longest word in it. */
-function excerptFor(query: string, passage: string): string {
+function placeIn({ name }: WalkedFile, { columns, cells, text }: Passage): Omit<Hit, "line"> {
+  return { name, columns, ...(cells && { row: text }) };
+}
+
+function matches(text: string, find: Finder): boolean {
+  return !excerptsOf(text, find).next().done;
+}
+
+/** The line of the text that has the query's longest word. A long one is cut to what is around it. */
+function lineFor(query: string, texts: readonly Passage[], name: string): string {
   // The words of the index have no accents.
   const typedWords = query.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const words = new Set([...typedWords, ...wordsOf(query)]);
   for (const word of [...words].sort((a, b) => b.length - a.length)) {
-    const [excerpt] = excerptsOf(passage, linearPattern(withAmountsInAnySpelling(word), true));
-    if (excerpt) return excerpt;
+    const find = linearPattern(withAmountsInAnySpelling(word), true);
+    for (const { target, text } of texts) {
+      const [excerpt] = excerptsOf(text, find);
+      if (excerpt) return `${target(name)}\t${excerpt}`;
+    }
   }
-  return openingOf(passage);
+  const [{ target, text }] = texts as [Passage];
+  return `${target(name)}\t${openingOf(text)}`;
 }

@@ -146,6 +146,27 @@ test("raised figures and struck-out words are read and found as a person sees th
   expect(await use("grep", { pattern: "106|9001" })).toMatch(/^No passages/);
 });
 
+test("cells are found with their row and headings, also by words that stand in several", async () => {
+  const rows = [
+    ["Date", "Supplier", "Amount"],
+    ["04/01/2026", "Rossi", "1,663.40"],
+    ["05/01/2026", "Keller", "2,663.40"],
+  ];
+  const { use } = toolsOn(docxOf([table(rows), paragraph("Rossi is paid.")]));
+  const row = "(row: 04/01/2026 | Rossi | 1,663.40)";
+  const found = async (tool: string, args: object) =>
+    withoutIds(await use(tool, args))
+      .split("\n")
+      .slice(1);
+  const headings = "(columns: Date | Supplier | Amount)";
+  expect(await found("grep", { pattern: "1663.40" })).toEqual([headings, row, "> 1,663.40"]);
+  expect(await found("grep", { pattern: "Rossi 1,663" })).toEqual([headings, row, "> 04/01/2026"]);
+  expect((await found("search_documents", { query: "Rossi 1.663,40" })).slice(0, 5)).toEqual([
+    ...[headings, row, "> 1,663.40"],
+    ...["(text)", "> Rossi is paid."],
+  ]);
+});
+
 test("tick boxes are read as those of a PDF form, and are ticked by writing them so", async () => {
   const { use, idOf } = toolsOn(docxOf([paragraph("☐ Cats ☑ Dogs"), paragraph("☐ Birds")]));
   expect(withoutIds(await use("read"))).toContain("> [ ] Cats [x] Dogs\n> [ ] Birds");

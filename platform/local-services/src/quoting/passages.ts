@@ -31,7 +31,7 @@ const CLAUSE_NUMBER = /\{#([^{}]+)\} ?/g;
 export function passagesIn(result: string): Passage[] {
   const lines = result.split("\n");
   const linesTarget = linesTargetIn(lines[0] ?? "");
-  const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : lines.map(cutAtTab);
+  const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : withWholeRows(lines);
   const withWholeWords = brokenWordJoiner(result);
   return pairs.flatMap(([target, shown]) => {
     const text = isWordTarget(target) ? shown.replace(CLAUSE_NUMBER, "") : shown;
@@ -46,6 +46,29 @@ export function passagesIn(result: string): Passage[] {
     };
     if (text === shown) return passage;
     return { ...passage, clauses: Array.from(shown.matchAll(CLAUSE_NUMBER), (match) => match[1]!) };
+  });
+}
+
+/** A line above the cells of a Word table that a search found, or that were read. */
+const ROW_OF_CELLS = /^\((?:row: (.*)|(?:.*, )?table \w+, row \d.*)\)$/;
+
+/** In characters. The cells of longer rows hold texts that say enough by themselves. */
+const LONGEST_ROW = 300;
+
+/** The target and text of each line. A cell of a Word table has the text of its whole row. */
+function withWholeRows(lines: readonly string[]): [string, string][] {
+  const parts: { place: string; found: [string, string][] }[] = [{ place: "", found: [] }];
+  for (const line of lines) {
+    const pair = cutAtTab(line);
+    if (pair[0]) parts.at(-1)!.found.push(pair);
+    else parts.push({ place: line, found: [] });
+  }
+  return parts.flatMap(({ place, found }) => {
+    const [isRow, whole] = ROW_OF_CELLS.exec(place) ?? [];
+    const cells = found.map(([, text]) => text);
+    const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
+    if (!row || row.length > LONGEST_ROW) return found;
+    return found.map(([target]): [string, string] => [target, row]);
   });
 }
 

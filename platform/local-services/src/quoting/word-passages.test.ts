@@ -13,6 +13,20 @@ test("a Word block is quoted without its deleted words, comments and markup", ()
   ]);
 });
 
+test("a cell of a Word table is quoted with its row, whether it was found or read", () => {
+  const row = "Rossi & Co. | | 1,663.40";
+  const result = [
+    "(columns: Supplier | Net | Gross)",
+    `(row: ${row})`,
+    `${TARGET}1\t1,663.40`,
+    "(table 0123456789abcdef, row 2)",
+    ...["Rossi & Co.", "", "1,663.40"].map((cell, at) => `${TARGET}${at + 2}\t${cell}`),
+    "(text)",
+    `${TARGET}5\tAll are paid.`,
+  ].join("\n");
+  expect(passagesIn(result).map(({ text }) => text)).toEqual([row, row, row, row, "All are paid."]);
+});
+
 test.each([
   "- 900 € remain after tax.",
   "> 5 % is waived.",
