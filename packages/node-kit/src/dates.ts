@@ -52,6 +52,7 @@ interface FoundDate {
 
 /** The dates of a text, however they are written: "2026-01-04", "04.01.26", "January 4", "4 stycznia 2026". */
 export function datesIn(text: string): FoundDate[] {
+  if (!/\d/.test(text)) return [];
   return Array.from(text.matchAll(DATE)).flatMap(({ index, 0: found, groups = {} }) => {
     const readings = readingsOf(groups).filter(isPossible);
     return readings.length > 0 ? { index, text: found, readings } : [];

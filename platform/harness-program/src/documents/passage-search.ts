@@ -1,5 +1,6 @@
 import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
+import { datesIn } from "@kyr/node-kit/dates.ts";
 import { normalized } from "@kyr/node-kit/normalized.ts";
 import { withRaisedFiguresApart } from "@kyr/node-kit/raised-figures.ts";
 import { CLAUSE_MARKER } from "./clause-numbers.ts";
@@ -45,8 +46,8 @@ const CLAUSE_NUMBER = /\d+(?:\.\d+)*(?:\(\w+\))*/g;
 const TYPED_CLAUSE_NUMBER = /^\d+\.[\d.]* /;
 /** Words after which even a plain integer is a clause number. */
 const BEFORE_CLAUSE_NUMBER = /(?:§|\b(?:clause|section|article|paragraph|item)s?)\s*$/i;
-/** The weight of a clause number, which ranks the clause above the passages that refer to it. */
-const CLAUSE_WEIGHT = 3;
+/** The weight of a clause number, which ranks the clause above the passages that refer to it, and of a date. */
+const NAME_WEIGHT = 3;
 
 /** Where a figure stands by itself, as in "EUR 900.50" and "EUR900.50", but not in "B12.5". */
 const BEFORE_FIGURE = /(?:^|\P{L}|(?<!\p{L})[A-Z]{3})$/u;
@@ -68,11 +69,27 @@ export function indexWords(texts: readonly string[]): WordIndex {
   for (const [passage, text] of texts.entries()) {
     const words = wordsOf(text);
     index.lengths.push(words.length);
-    for (const word of words.concat(text.match(WHOLE_WORD) ?? [], clausesIn(text))) {
+    const others = [text.match(WHOLE_WORD) ?? [], clausesIn(text), dateWordsOf(text)];
+    for (const word of words.concat(...others)) {
       addWord(index, word, passage);
     }
   }
   return index;
+}
+
+/**
+ * A word for each date, so that "4 January 2026" finds "04/01/26". It is also found without its year, and
+ * by its month: "@1-4", "@2026-1-4", "@2026-1".
+ */
+function dateWordsOf(text: string): string[] {
+  const words = datesIn(text).flatMap(({ readings }) =>
+    readings.flatMap(({ day, month, year }) => [
+      ...(day ? [`@${month}-${day}`] : []),
+      ...(year ? [`@${year}-${month}`] : []),
+      ...(day && year ? [`@${year}-${month}-${day}`] : []),
+    ]),
+  );
+  return [...new Set(words)];
 }
 
 /** The clauses that a passage is or holds. Each is indexed as a word of its own: "#4.2". */
@@ -157,7 +174,8 @@ export function searchPassages(indexes: readonly WordIndex[], query: string): Ma
   const total = indexes.reduce((sum, index) => sum + index.lengths.length, 0);
   const words = indexes.reduce((sum, index) => sum + sumOf(index.lengths), 0);
   const scores = indexes.map(() => new Map<number, number>());
-  for (const word of new Set([...wordsOf(query, wordsOfFigure), ...clausesAskedFor(query)])) {
+  const asked = [wordsOf(query, wordsOfFigure), clausesAskedFor(query), dateWordsOf(query)];
+  for (const word of new Set(asked.flat())) {
     const counts = indexes.map((index) => countIn(index, word));
     const holding = counts.reduce((sum, count) => sum + count.size, 0);
     const value = weightOf(word) * Math.log(1 + (total - holding + 0.5) / (holding + 0.5));
@@ -182,7 +200,7 @@ export function searchPassages(indexes: readonly WordIndex[], query: string): Ma
  * alone doesn't reveal in a few pages of text.
  */
 function weightOf(word: string): number {
-  if (word.startsWith("#")) return CLAUSE_WEIGHT;
+  if (/^[#@]/.test(word)) return NAME_WEIGHT;
   return /\d/.test(word) || UNSPACED.test(word) ? 1 : Math.min(1, word.length / 6) ** 2;
 }
 

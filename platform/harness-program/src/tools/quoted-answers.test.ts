@@ -102,3 +102,23 @@ test.each(Object.keys(SPELLINGS))(
     }
   },
 );
+
+test("a payment is found by its day, however the date is typed", async () => {
+  const days = Array.from({ length: 24 }, (_, index) => String(index + 1).padStart(2, "0"));
+  const rows = days.map((day, index) => {
+    return `${index % 2 ? "Rossi" : "Keller"}, repair ${day}.03.26 1.${day}3,40`;
+  });
+  const { use } = toolsOn({
+    "ledger.md": ["The payments in March and April 2026", ...rows].join("\n\n"),
+  });
+  const typed = ["14 March 2026", "March 14", "2026-03-14", "14/03/2026", "14.3.", "14 mars 2026"];
+  for (const date of typed) {
+    expect(await use("search_documents", { query: date }), date).toMatch(
+      /^.*\n\S+\tRossi.* 14\.03/,
+    );
+    for (const question of [`Who was paid on ${date}?`, `How much did Rossi get on ${date}?`]) {
+      const answer = await answerTo(question, use);
+      expect(answer.match(/“.*?” \[/g), question).toEqual([expect.stringContaining("1.143,40")]);
+    }
+  }
+});

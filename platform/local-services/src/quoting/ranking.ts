@@ -1,6 +1,6 @@
 import { languageOf } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
-import { sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
+import { dateStemsOf, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
@@ -146,7 +146,7 @@ function matchSentences(passages: readonly Passage[], words: readonly TopicWord[
     const name = clauseNameIn(words, passage);
     const sentences = sentencesOf(passage.text).map((text) => ({
       text,
-      stems: [...name, ...subjectsOf(text, language)],
+      stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));

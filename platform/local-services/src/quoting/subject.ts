@@ -1,6 +1,6 @@
 import { amountOf } from "@kyr/node-kit/amounts.ts";
 import { synonymsOf } from "../text/synonyms.ts";
-import { isAmount, keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
+import { dateStemsOf, isAmount, isDate, keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
 import { intentOf, isFollowUp } from "./intent.ts";
 import type { Passage } from "./passages.ts";
 import { IS_THERE, type Quote, type Topic } from "./ranking.ts";
@@ -55,7 +55,7 @@ const FACTS: readonly (readonly [RegExp, RegExp])[] = [
   ],
   [
     /\bhow (?:much|high|expensive)\b|\b(?:cost|price|fee|amount|salary|deposit)\b/i,
-    /\p{Sc} ?\d|\d ?(?:\p{Sc}|%)|\b[A-Z]{3} ?\d|\d ?(?:[A-Z]{3}|euros?|dollars?|pounds?|francs?|percent)\b/u,
+    /\p{Sc} ?\d|\d ?(?:\p{Sc}|%)|\b[A-Z]{3} ?\d|\d ?(?:[A-Z]{3}|euros?|dollars?|pounds?|francs?|percent)\b|(?<!\.\d?)\d[.,]\d\d(?![\d.,])/u,
   ],
   [/\b(?:tele)?phone\b|\bcall\b/i, /\d{2,}[\d /-]{5,}\d/],
   [/\be-?mail\b/i, /@/],
@@ -105,7 +105,7 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
 }
 
 function weightOf(word: string): number {
-  if (isAmount(word)) return AMOUNT_WEIGHT;
+  if (isAmount(word) || isDate(word)) return AMOUNT_WEIGHT;
   return LIGHT.has(stemOf(word)) ? LIGHT_WEIGHT : 1;
 }
 
@@ -130,12 +130,16 @@ function topicWords(text: string): string[] {
 
 /** What else to look for when the best quote lacks some of the question's words. */
 export function furtherWords({ keywords }: Subject, best: Quote | undefined) {
-  const missing = keywords.filter((_, index) => (best?.found[index] ?? 0) < IS_THERE).map(stemOf);
+  const missing = keywords
+    .filter((word, index) => !isDate(word) && (best?.found[index] ?? 0) < IS_THERE)
+    .map(stemOf);
   return { stems: missing, synonyms: [...new Set(missing.flatMap(synonymsOf))] };
 }
 
 /** The question's words that none of the passages has, in any form. */
 export function absentWords({ keywords }: Subject, passages: readonly Passage[]): string[] {
-  const stems = new Set(passages.flatMap(({ text }) => subjectsOf(text)));
+  const stems = new Set(
+    passages.flatMap(({ text }) => [...subjectsOf(text), ...dateStemsOf(text)]),
+  );
   return keywords.filter((word) => !stems.has(stemOf(word)));
 }

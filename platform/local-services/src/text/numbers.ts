@@ -1,4 +1,5 @@
 import { FIGURES } from "@kyr/node-kit/amounts.ts";
+import type { NamedDate } from "@kyr/node-kit/dates.ts";
 import { LANGUAGES, type Language, valuesOf } from "@kyr/node-kit/prose.ts";
 import { valuesOfPowers, withoutNoteNumbers } from "@kyr/node-kit/raised-figures.ts";
 
@@ -47,6 +48,12 @@ function figuresOf(digits: string, language: Language | undefined): string[] {
 
 function writeDate(day: string, month: string, year: string): string {
   return `${Number(day)} ${MONTHS[Number(month) - 1] ?? month} ${year}`;
+}
+
+/** A date in words, with its year apart: "4 january", "2026". */
+export function plainDate({ day, month, year }: NamedDate): string[] {
+  const name = MONTHS[month - 1]!;
+  return [day ? `${day} ${name}` : name, ...(year ? [String(year)] : [])];
 }
 
 const VALUES = new Map(

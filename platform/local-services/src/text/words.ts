@@ -1,4 +1,5 @@
 import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
+import { datesIn, withDates } from "@kyr/node-kit/dates.ts";
 import {
   BEFORE_TYPED_ASTERISK,
   BULLETS,
@@ -6,7 +7,7 @@ import {
   SIGNED_FIGURE,
   sentenceSpans,
 } from "@kyr/node-kit/prose.ts";
-import { foldNumberWords, plainNumbers } from "./numbers.ts";
+import { foldNumberWords, plainDate, plainNumbers } from "./numbers.ts";
 
 /**
  * Words reduced to what they are about: lower case, without endings, numbers as digits. Two forms of
@@ -110,7 +111,7 @@ const JAPANESE_GRAMMAR = /^\p{sc=Hiragana}+$/u;
 
 export function stemOf(word: string): string {
   // Who asks for "1.663" may mean 1663.
-  if (/^\d/.test(word)) return amountOf(word) ?? word;
+  if (/^\d/.test(word)) return (isDate(word) && dateStemsOf(word)[0]) || (amountOf(word) ?? word);
   const plain = word.toLowerCase().replace(/['’].*$/, "");
   // "Tenancy" belongs to "tenant".
   let stem = (IRREGULAR.get(plain) ?? plain).replace(/(?<=...[ae]n)cy$/, "t");
@@ -166,10 +167,26 @@ export function isAmount(word: string): boolean {
   return /^(?:\d+\.\d+|(?!(?:19|20)\d\d$)\d{3,})$/.test(word);
 }
 
+/** What finds the dates of a text, however they are written: the stem of the day, and the year. */
+export function dateStemsOf(text: string): string[] {
+  return datesIn(text).flatMap(({ readings }) =>
+    readings.flatMap(({ day, month, year }) => [
+      ...(day ? [`${month}/${day}`] : []),
+      ...(year ? [String(year)] : []),
+    ]),
+  );
+}
+
+/** Whether a keyword is a day, such as "4 january". */
+export function isDate(keyword: string): boolean {
+  return /^\d\d? \p{L}/u.test(keyword);
+}
+
 /** The same words as they are written, each once, but amounts and dates in one way. */
 export function keywordsOf(text: string): string[] {
-  const plain = plainNumbers(text.replace(FIGURES, (figure) => amountOf(figure) ?? figure));
-  return [...new Set(splitWords(plain).filter(isSubject))];
+  const dates = datesIn(text).flatMap(({ readings: [date] }) => plainDate(date!));
+  const plain = withDates(text, () => " ").replace(FIGURES, (figure) => amountOf(figure) ?? figure);
+  return [...new Set([...splitWords(plainNumbers(plain)).filter(isSubject), ...dates])];
 }
 
 /** Whether a word in lower case says what a text is about. "May" does beside a day or year. */
