@@ -30,6 +30,11 @@ export function isYearOrDate(piece: Piece): boolean {
   return YEAR_OR_DATE.test(withoutNotes(piece));
 }
 
+/** Whether some of the pieces of a line are nothing but an amount, a year or a date, as those of a table's row are. */
+export function hasFigures(line: readonly Piece[]): boolean {
+  return line.some((piece) => isAmount(piece) || isYearOrDate(piece));
+}
+
 /** The number of a note behind "2025" doesn't make it 20251. */
 function withoutNotes(piece: Piece): string {
   return seenText(piece)

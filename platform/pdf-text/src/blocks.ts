@@ -7,12 +7,13 @@ import { type PageEntry, placesOf, withEntries } from "./entries.ts";
 import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { asStroke, paintedPaths } from "./painted-paths.ts";
 import { type Piece, piecesOf } from "./pieces.ts";
-import { rowsOf } from "./rows.ts";
+import { rowsOf, stacksOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { withStrikes } from "./struck-out.ts";
 import { type TableRow, tableRows } from "./tables.ts";
 import { withAmountsApart } from "./text-places.ts";
 import { withTickBoxes } from "./tick-boxes.ts";
+import { bandsOf } from "./wrapped-rows.ts";
 
 /** A paragraph, heading, table row or other piece of text that belongs together. */
 export interface TextBlock {
@@ -46,7 +47,9 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
   return byDirection(texts)
     .flatMap((group) => regionsOf(piecesOf(group)))
     .flatMap((lines) => {
-      const rows = rowsOf(cellsOf(withSpacesClosed(lines)));
+      const rows = bandsOf(withSpacesClosed(lines)).flatMap((band) =>
+        band.isRow ? [stacksOf(band.lines)] : rowsOf(cellsOf(band.lines)),
+      );
       const tables = tableRows(rows);
       return rows.map((row, index) => blockOf(row.flat(), tables[index]));
     })

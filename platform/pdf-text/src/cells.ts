@@ -75,7 +75,8 @@ function isLabelOf(above: Piece, piece: Piece, line: Line): boolean {
   );
 }
 
-function overlap(a: Piece, b: Piece): boolean {
+/** Whether one stands above the other. */
+export function overlap(a: Piece, b: Piece): boolean {
   return a.left < b.right && b.left < a.right;
 }
 

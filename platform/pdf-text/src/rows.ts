@@ -1,5 +1,5 @@
 import { type Cell, isWrappedLine } from "./cells.ts";
-import { linesOf, type Piece } from "./pieces.ts";
+import { type Line, linesOf, type Piece } from "./pieces.ts";
 
 /** Cells that stand side by side. A paragraph is a row of one cell. */
 interface Row {
@@ -40,6 +40,11 @@ function sideBySide(cells: readonly Cell[]): Row[] {
     } else rows.push({ cells: [cell], top, bottom, size });
   }
   return rows;
+}
+
+/** The lines of one row, in reading order. */
+export function stacksOf(lines: readonly Line[]): Stacks {
+  return inReadingOrder(lines.flat().map((piece) => [piece]));
 }
 
 /** Column by column from the left; cells that lie above each other are read line by line. */

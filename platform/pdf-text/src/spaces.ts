@@ -1,3 +1,4 @@
+import { hasFigures } from "./amounts.ts";
 import { afterSpace, type Line, merged, NARROWEST_SPACE, type Piece, partsOf } from "./pieces.ts";
 
 /** In letter sizes: the widest space after a full stop, and the widest in justified text. */
@@ -16,7 +17,7 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
     let parts: Piece[] = [];
     for (const piece of line) {
       const before = closed.at(-1);
-      if (before && (isWhole || isSpaceBetween(before, piece, nearby))) {
+      if (before && (isWhole || isSpaceBetween(before, piece, line, nearby))) {
         const next = areTouching(before, piece) ? piece : afterSpace(piece);
         for (const part of partsOf(next)) parts.push(part);
         closed[closed.length - 1] = { ...merged([before, next], before.text + next.text), parts };
@@ -45,15 +46,18 @@ function isJustified(line: Line, nearby: readonly Line[]): boolean {
  * Whether a gap is a space rather than a cell's edge, which would also show in the lines above and
  * below.
  */
-function isSpaceBetween(before: Piece, piece: Piece, nearby: readonly Line[]): boolean {
+function isSpaceBetween(before: Piece, piece: Piece, line: Line, nearby: readonly Line[]): boolean {
   const width = (piece.left - before.right) / piece.size;
   if (before.entry || piece.entry || width > WIDEST_SPACE) return false;
   if (beginsLikeOthers(piece, nearby)) return false;
+  if (areTouching(before, piece)) return true;
+  const isRow = hasFigures(line);
+  // Words that follow each other are drawn so; cells with several lines are drawn one by one.
+  if (isRow && piece.first !== before.last + 1) return false;
   const middle = (before.right + piece.left) / 2;
   return (
-    areTouching(before, piece) ||
     nearby.flat().some(({ left, right }) => left < middle && middle < right) ||
-    (width < SENTENCE_SPACE && nearby.every((line) => line.length === 1))
+    (width < SENTENCE_SPACE && !isRow && nearby.every((line) => line.length === 1))
   );
 }
 

@@ -155,42 +155,63 @@ test("a cell of a Word document's table comes with its headings and its row", as
   ]);
 });
 
-test("a citation from before a change of the reader still finds its place", async () => {
-  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
-  const path = join(workdir, "lease.pdf");
-  writeFileSync(
-    path,
-    await samplePdf([[...paragraph(100, "Lease"), ...paragraph(160, "The end.")]]),
-  );
-  const read = () => new DocumentLibrary({ workdir, docbundlesRoot }).read({ path });
-  const place = resolveBundlePath(docbundlesRoot, workdir, "lease.pdf");
-  if (!place.ok) throw new Error(place.refusal);
-  const { bundleDir } = place.value;
-  const first = await read();
+/** A row of a table with a name of two lines. */
+const ROW = [
+  ["Date", "Payee", "Paid"],
+  ["1 May", "Brandt and", ""],
+  ["", "Sons Ltd.", "900.00"],
+].flatMap((cells, line) =>
+  cells.flatMap((text, at) => (text ? { text, x: 72 + 90 * at, y: 160 + 13 * line } : [])),
+);
 
-  // What an earlier version would have left, which read the last words as "Thc end."
-  const manifestFile = join(bundleDir, MANIFEST_FILENAME);
-  const manifest = JSON.parse(readFileSync(manifestFile, "utf8"));
-  const stored = Object.values<RenditionState>(manifest.renditions).find(
-    ({ format }) => format === "irlite",
-  )!;
-  const file = join(bundleDir, stored.path);
-  const index = JSON.parse(readFileSync(file, "utf8"));
-  Object.assign(index.elements.at(-1), { id: "0123456789abcdef", text: "Thc end." });
-  const earlier = JSON.stringify(index);
-  writeFileSync(file, earlier);
-  Object.assign(stored, { hash: sha256Hex(earlier), size: earlier.length });
-  Object.assign(stored.derivedFrom!, { providerVersion: "9" });
-  writeFileSync(manifestFile, JSON.stringify(manifest));
+test.each([
+  ["read other letters", paragraph(160, "The end."), ["The end."], ["Thc end."]],
+  [
+    "cut a table's row in two",
+    ROW,
+    ["Date | Payee | Paid", "1 May | Brandt and Sons Ltd. | 900.00"],
+    ["1 May Brandt and", "Sons Ltd. 900.00"],
+  ],
+])(
+  "a citation from before, when the reader %s, still finds its place",
+  async (_, lines, texts, before) => {
+    const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+    const path = join(workdir, "lease.pdf");
+    writeFileSync(path, await samplePdf([[...paragraph(100, "Lease"), ...lines]]));
+    const read = () => new DocumentLibrary({ workdir, docbundlesRoot }).read({ path });
+    const place = resolveBundlePath(docbundlesRoot, workdir, "lease.pdf");
+    if (!place.ok) throw new Error(place.refusal);
+    const { bundleDir } = place.value;
+    const first = await read();
 
-  expect((await read()).passages.map(({ text }) => text)).toEqual(["Lease", "The end."]);
-  const { block = "" } = parseWorkspaceCitation(first.passages[1]!.target("lease.pdf"));
-  const blocks = asBlocks(["01234567", block]);
-  expect(await lookupBlocks({ ...place.value, blocks })).toMatchObject([
-    { ok: true, value: { pageIndex: 0, text: "Thc end.", bounds: { x: expect.closeTo(72, 0) } } },
-    { ok: true, value: { pageIndex: 0, text: "The end." } },
-  ]);
-});
+    // What an earlier version would have left in place of the last block.
+    const manifestFile = join(bundleDir, MANIFEST_FILENAME);
+    const manifest = JSON.parse(readFileSync(manifestFile, "utf8"));
+    const stored = Object.values<RenditionState>(manifest.renditions).find(
+      ({ format }) => format === "irlite",
+    )!;
+    const file = join(bundleDir, stored.path);
+    const index = JSON.parse(readFileSync(file, "utf8"));
+    const last = index.elements.pop();
+    const ids = before.map((_, at) => `0123456${at}89abcdef`);
+    index.elements.push(...before.map((text, at) => ({ ...last, id: ids[at], text, shown: text })));
+    const earlier = JSON.stringify(index);
+    writeFileSync(file, earlier);
+    Object.assign(stored, { hash: sha256Hex(earlier), size: earlier.length });
+    Object.assign(stored.derivedFrom!, { providerVersion: "9" });
+    writeFileSync(manifestFile, JSON.stringify(manifest));
+
+    expect((await read()).passages.map(({ text }) => text)).toEqual(["Lease", ...texts]);
+    const { block = "" } = parseWorkspaceCitation(first.passages.at(-1)!.target("lease.pdf"));
+    const blocks = asBlocks([...ids.map((id) => id.slice(0, 8)), block]);
+    expect(await lookupBlocks({ ...place.value, blocks })).toMatchObject(
+      [...before, texts.at(-1)].map((text) => ({
+        ok: true,
+        value: { pageIndex: 0, text, bounds: { x: expect.closeTo(72, 0) } },
+      })),
+    );
+  },
+);
 
 test("a citation from before a change of the document is looked for in its text once that is read anew", async () => {
   const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];

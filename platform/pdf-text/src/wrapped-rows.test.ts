@@ -1,0 +1,74 @@
+import { type SampleLine, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { expect, test } from "vitest";
+import { readPages } from "./document-text.ts";
+import { withPdf } from "./open-pdf.ts";
+
+const COLUMNS = [60, 130, 270, 410, 480];
+const LEDGER = [
+  ["Date", "Supplier", "Purpose", "Paid", "Balance"],
+  ["01/03/2026", "Rossi & Co.", "repair", "1,200.00", "9,100.00"],
+  ["02/03/2026", "Brandt Heating and\nPlumbing Services\nGmbH, Berlin", "desk", "", "8,100.00"],
+  ["03/03/2026", "Acme Ltd.", "tax", "700.00", ""],
+  [
+    "04/03/2026",
+    "Wholesale Office\nFurniture and\nStationery",
+    "upkeep of the\nheating",
+    "5.00",
+    "",
+  ],
+  ["05/03/2026", "City of Bern", "electricity in\nJanuary", "310.00", "6,900.00"],
+  ["06/03/2026", "Falk", "roof", "420.00", "6,480.00"],
+];
+const LINE_STEP = 12.5;
+
+interface Cell {
+  lines: readonly SampleLine[];
+}
+
+/** Orders in which programs draw the cells of a table. */
+const DRAWN = {
+  "cell by cell": (cells: Cell[]) => cells.flatMap(({ lines }) => lines),
+  "with the higher cells last": (cells: Cell[]) =>
+    cells
+      .toSorted((a, b) => Math.min(a.lines.length, 2) - Math.min(b.lines.length, 2))
+      .flatMap(({ lines }) => lines),
+  "line by line": (cells: Cell[]) =>
+    cells.flatMap(({ lines }) => lines).sort((a, b) => a.y - b.y || a.x - b.x),
+};
+
+/** The cells of the ledger, aligned at the top (0), the middle or the bottom (1) of their row. */
+function cellsOfLedger(alignment: number, rowGap: number): Cell[] {
+  let top = 80;
+  return LEDGER.flatMap((row) => {
+    const cells = row.map((cell) => cell.split("\n"));
+    const height = Math.max(...cells.map(({ length }) => length));
+    const drawn = cells.map((texts, column) => ({
+      lines: texts.flatMap((text, at) => {
+        const y = top + LINE_STEP * (at + alignment * (height - texts.length));
+        return text ? { text, x: COLUMNS[column]!, y } : [];
+      }),
+    }));
+    top += LINE_STEP * height + rowGap;
+    return drawn;
+  });
+}
+
+test.each([
+  ["top", 0, "cell by cell", 0],
+  ["bottom", 1, "cell by cell", 0],
+  ["bottom", 1, "with the higher cells last", 0],
+  // A spreadsheet's rows can be a little too low for their text.
+  ["bottom", 1, "with the higher cells last", -1],
+  ["middle", 0.5, "with the higher cells last", 1.5],
+  ["bottom", 1, "line by line", 1.5],
+  ["middle", 0.5, "line by line", 1.5],
+] as const)(
+  "cells aligned at the %s (%d) and drawn %s stay in their rows, which lie %d points apart",
+  async (_, alignment, order, rowGap) => {
+    const pdf = await samplePdf([DRAWN[order](cellsOfLedger(alignment, rowGap))]);
+    const [page] = await withPdf(pdf, readPages);
+    expect(page!.blocks.map(({ shown }) => shown)).toEqual(
+      LEDGER.map((row) => row.join(" | ").replace(/\s+/g, " ").trim()),
+    );
+  },
+);

@@ -1,0 +1,195 @@
+import { hasFigures, isYearOrDate } from "./amounts.ts";
+import { overlap } from "./cells.ts";
+import type { Line } from "./pieces.ts";
+
+/** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
+export interface Band {
+  lines: readonly Line[];
+  isRow: boolean;
+}
+
+/** The lines from `start` to before `end`. */
+interface Range {
+  start: number;
+  end: number;
+}
+
+/** A table, or one of its rows, with those of its lines that have amounts. */
+interface Table extends Range {
+  amounts: number[];
+}
+
+/** No printed table has more, and no cell has more lines. */
+const MAX_COLUMNS = 100;
+const MAX_LINES = 12;
+/** In letter sizes: lines that lie nearer to each other belong to cells side by side. */
+const LEVEL = 0.9;
+/** In letter sizes: how far two lines of a cell lie apart at most, and two lines of a table. */
+const MAX_LINE_STEP = 1.75;
+const MAX_ROW_STEP = 4;
+/** How much farther apart than the lines of a cell two lines must lie that surely aren't in one. */
+const ROW_GAP = 1.05;
+
+/**
+ * Finds the rows of tables whose cells have several lines, be they aligned at the top, the middle or the
+ * bottom. A table in which one row can't be told from the next stays with the lines around it.
+ */
+export function bandsOf(lines: readonly Line[]): Band[] {
+  const bands: Band[] = [];
+  let next = 0;
+  const add = (end: number, isRow: boolean) => {
+    if (end > next) bands.push({ lines: lines.slice(next, end), isRow });
+    next = end;
+  };
+  for (const { start, end } of tablesIn(lines).flatMap((table) => rowsOf(table, lines))) {
+    if (lines.slice(start, end).every((line) => line.length === 1)) continue;
+    add(start, false);
+    add(end, true);
+  }
+  add(lines.length, false);
+  return bands;
+}
+
+/** Finds lines with amounts that are near each other, and the lines around them that may belong to their rows. */
+function tablesIn(lines: readonly Line[]): Table[] {
+  const tables: Table[] = [];
+  for (const [index, line] of lines.entries()) {
+    if (!isRowWithAmounts(line)) continue;
+    const last = tables.at(-1);
+    const end = endOfTable(lines, index, 1);
+    if (last && index < last.end) {
+      if (last.amounts.at(-1)! < firstLevelWith(lines, index)) last.amounts.push(index);
+      last.end = end;
+    } else {
+      const start = Math.max(last?.end ?? 0, endOfTable(lines, index, -1) + 1);
+      tables.push({ start, end, amounts: [index] });
+    }
+  }
+  // A single row with two columns may be anything.
+  return tables.filter(({ amounts }) => amounts.length > 1 || lines[amounts[0]!]!.length > 2);
+}
+
+/** Whether a line has amounts, or begins with a date. A number before a text may be that of a list's item. */
+function isRowWithAmounts([first, ...others]: Line): boolean {
+  if (others.length === 0 || others.length >= MAX_COLUMNS) return false;
+  return isYearOrDate(first!) || hasFigures(others);
+}
+
+/** The first line below a row, or above it, that can't belong to the same table. */
+function endOfTable(lines: readonly Line[], row: number, direction: 1 | -1): number {
+  const isAcross = ([first, ...others]: Line) =>
+    others.length >= MAX_COLUMNS ||
+    (others.length === 0 && lines[row]!.filter((cell) => overlap(first!, cell)).length > 1);
+  let end = row + direction;
+  while (lines[end] && Math.abs(end - row) <= MAX_LINES && !isAcross(lines[end]!)) {
+    if (stepTo(lines, direction > 0 ? end : end + 1) > MAX_ROW_STEP) break;
+    end += direction;
+  }
+  return end;
+}
+
+/** How far a line lies below the one before it, in letter sizes. */
+function stepTo(lines: readonly Line[], index: number): number {
+  const [above, piece] = [lines[index - 1]?.[0], lines[index]![0]!];
+  if (!above) return Infinity;
+  return (piece.baseline - above.baseline) / Math.min(above.size, piece.size);
+}
+
+/** The first of the lines that belong to cells side by side with this one. */
+function firstLevelWith(lines: readonly Line[], index: number): number {
+  let first = index;
+  while (index - first < MAX_LINES && stepTo(lines, first) < LEVEL) first--;
+  return first;
+}
+
+/** The rows of a table; none if one can't be told from the next. */
+function rowsOf(table: Table, lines: readonly Line[]): Range[] {
+  const own = lines.slice(table.start, table.end);
+  const steps = stepsInColumns(own).sort((a, b) => a.height - b.height);
+  const drawn = steps.filter(({ isDrawnNext }) => isDrawnNext);
+  // Most programs draw cell by cell. Where one doesn't, only the distances tell what is in a cell.
+  const byDrawing = () => rowsByCells(table, lines, drawn, drawn[drawn.length >> 1]?.height, LEVEL);
+  const byDistance = () => rowsByCells(table, lines, steps, steps[0]?.height);
+  // The distances say nothing about a single row.
+  if (table.amounts.length === 1) return byDrawing() ?? [];
+  return (isDrawnByLine(own) ? (byDistance() ?? byDrawing()) : (byDrawing() ?? byDistance())) ?? [];
+}
+
+function isDrawnByLine(lines: readonly Line[]): boolean {
+  let last = -1;
+  return lines.every((line) => {
+    const before = last;
+    last = line.reduce((most, piece) => Math.max(most, piece.last), last);
+    return line.every(({ first }) => first > before);
+  });
+}
+
+/**
+ * Cuts a table between lines that no cell has in common. The lines of its cells mostly have the `usual`
+ * distance. Returns undefined if amounts of several rows stay together.
+ */
+function rowsByCells(
+  { start, end, amounts }: Table,
+  lines: readonly Line[],
+  steps: readonly Step[],
+  usual = 0,
+  leastStep = ROW_GAP * usual,
+): Range[] | undefined {
+  if (steps.length === 0) return undefined;
+  const inCells = new Set<number>();
+  for (const { from, to } of steps.filter(({ height }) => height < ROW_GAP * usual)) {
+    for (let line = from + 1; line <= to; line++) inCells.add(start + line);
+  }
+  const rows: Table[] = [];
+  const hasAmounts = new Set(amounts);
+  for (let line = start; line < end; line++) {
+    const isFirst = line === start || (stepTo(lines, line) > leastStep && !inCells.has(line));
+    if (isFirst) rows.push({ start: line, end: line, amounts: [] });
+    const row = rows.at(-1)!;
+    row.end = line + 1;
+    if (hasAmounts.has(line)) row.amounts.push(line);
+  }
+  return withAmountsApart(rows);
+}
+
+/** Cuts rows with the amounts of several ones where these stand at the top or the bottom of the others. */
+function withAmountsApart(rows: readonly Table[]): Range[] | undefined {
+  if (rows.every(({ amounts }) => amounts.length < 2)) return [...rows];
+  const clear = rows.filter(({ start, end, amounts }) => amounts.length === 1 && end - start > 1);
+  const atTop = clear.filter(({ start, amounts }) => amounts[0] === start).length;
+  const atBottom = clear.filter(({ end, amounts }) => amounts[0] === end - 1).length;
+  if (atTop === atBottom) return undefined;
+  return rows.flatMap(({ start, end, amounts }) => {
+    const next = atTop > atBottom ? amounts.slice(1) : amounts.slice(0, -1).map((line) => line + 1);
+    return [start, ...next].map((line, at) => ({ start: line, end: next[at] ?? end }));
+  });
+}
+
+interface Step {
+  from: number;
+  to: number;
+  /** In letter sizes. */
+  height: number;
+  /** The lower piece was drawn right after the upper one. */
+  isDrawnNext: boolean;
+}
+
+/** From each piece to the nearest one above it, if both may belong to one cell. */
+function stepsInColumns(lines: readonly Line[]): Step[] {
+  const steps: Step[] = [];
+  for (const [to, line] of lines.entries()) {
+    for (const piece of line) {
+      for (let from = to - 1; from >= 0; from--) {
+        const height = (piece.baseline - lines[from]![0]!.baseline) / piece.size;
+        if (height > MAX_LINE_STEP) break;
+        const above = height > LEVEL && lines[from]!.find((other) => overlap(piece, other));
+        if (!above) continue;
+        const isDrawnNext = piece.first === above.last + 1;
+        if (Math.abs(above.size - piece.size) < 0.15 * piece.size)
+          steps.push({ from, to, height, isDrawnNext });
+        break;
+      }
+    }
+  }
+  return steps;
+}
