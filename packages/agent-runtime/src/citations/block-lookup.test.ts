@@ -144,14 +144,15 @@ test("a cell of a Word document's table comes with its headings and its row", as
   await library.close();
   const place = resolveBundlePath(docbundlesRoot, workdir, "report.docx");
   if (!place.ok) throw new Error(place.refusal);
-  const cited = passages.filter(({ text }) => text === "13,000");
+  const cells = passages.flatMap((passage) => passage.cells ?? []);
+  const cited = cells.filter(({ text }) => text === "13,000");
   const blocks = cited.map(({ target }) => {
     return { blockId: parseWorkspaceCitation(target("report.docx")).block ?? "" };
   });
   const [headings, rent] = [rows[0]!, rows[2]!].map((row) => row.join(" | "));
   expect(await lookupBlocks({ ...place.value, blocks })).toMatchObject([
-    { ok: true, value: { text: "13,000", opening: `${headings}\n${rent}` } },
-    { ok: true, value: { text: "13,000", opening: rent } },
+    { ok: true, value: { text: rent, wholeText: "13,000", opening: `${headings}\n${rent}` } },
+    { ok: true, value: { text: rent, wholeText: "13,000", opening: rent } },
   ]);
 });
 

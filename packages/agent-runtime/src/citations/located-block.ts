@@ -22,7 +22,7 @@ export interface LocatedBlock {
   pointer?: string;
   /** The whole text of a block that has, or had, a pointer. */
   blockText?: string;
-  /** What is shown of the text. */
+  /** What is shown of the text, or of the row around a table's cell. */
   text?: string;
   /** The letters by which the block is found in a changed document. */
   wholeText?: string;
@@ -77,8 +77,8 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
   if (typeof pageIndex !== "number" || (!bounds && pointer === undefined)) {
     return { ok: false, miss: "no-geometry" };
   }
-  const [text, shown] = [element.text, element.shown].map(textOf);
-  const table = [element.columns, element.row].map(textOf).filter(Boolean).join("\n");
+  const [text, shown, row] = [element.text, element.shown, element.row].map(textOf);
+  const table = [textOf(element.columns), row].filter(Boolean).join("\n");
   const opening = table || textOf(element.opening);
   return {
     ok: true,
@@ -88,7 +88,7 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       ...(pointer !== undefined && { pointer, revisions: blockRevisions(element.revisions) }),
       ...(pointer !== undefined && text !== undefined && { blockText: text }),
       ...(text !== undefined && {
-        text: clampPassage(index.quotable(shown ?? text)),
+        text: clampPassage(index.quotable(row ?? shown ?? text)),
         wholeText: text,
       }),
       ...(shown !== undefined && { shownText: shown }),
