@@ -105,6 +105,7 @@ function standsInFigures([before, after]: readonly string[]): boolean {
 }
 
 const QUOTATION_MARK = /["“”„‟«»]/g;
+const SINGLE_MARK = /['‘’‚‛‹›]/g;
 const DASHES = `[-\u2010\u2011${LONG_DASHES}]`;
 /** Matches a dash that is no minus: one stands right before its amount, as in "–$ 5". */
 const ANY_DASH = new RegExp(`(?<=\\S)${DASHES}|${DASHES}(?!\\S)`, "g");
@@ -119,11 +120,10 @@ export function withMarksOf(replaced: string, text: string): string {
       .map((beside) => (/\s/.test(beside) ? " " : /\d/.test(beside) ? "0" : "a"))
       .join(),
   );
+  const roleOfMark = (before: string) => (/[\s([]/.test(before) ? "(" : ")");
+  const marked = withSignsOf(replaced, dashed, SINGLE_MARK, "'", roleOfMark);
   const hasInnerSpaces = /«[\u00a0\u202f]/.test(replaced);
-  if (hasInnerSpaces) return dashed;
-  return withSignsOf(replaced, dashed, QUOTATION_MARK, '"', (before) =>
-    /[\s([]/.test(before) ? "(" : ")",
-  );
+  return hasInnerSpaces ? marked : withSignsOf(replaced, marked, QUOTATION_MARK, '"', roleOfMark);
 }
 
 function withSignsOf(

@@ -76,6 +76,33 @@ function withHeights(run: InlineRun): InlineRun[] {
   return piecesByHeight(run.text).map((piece) => ({ ...run, ...piece }));
 }
 
+/**
+ * The Markdown of a new text in which the words that it shares with the old one have the old quotation marks,
+ * spaces and dashes in place of plain ones, and their soft hyphens.
+ */
+export function withCharactersOf(old: string, markdown: string): string {
+  const [present, written] = [tokens(old), tokens(markdown)];
+  const bare = (token: string) => asTyped(token).replace(/[*\\\u00ad]/g, "");
+  for (const [before, now] of commonTokens(present.map(bare), written.map(bare))) {
+    written[now] = withItsCharacters(present[before]!, written[now]!);
+  }
+  return written.join("");
+}
+
+/** Both words have the same letters, but for soft hyphens and the marks of emphasis. */
+function withItsCharacters(old: string, written: string): string {
+  let at = 0;
+  const characters = written.split("").map((character) => {
+    const start = at;
+    while (old[at] === "\u00ad") at++;
+    const present = old[at] ?? "";
+    if (asTyped(present) !== asTyped(character)) return old.slice(start, at) + character;
+    at++;
+    return old.slice(start, at - 1) + (asTyped(character) === character ? present : character);
+  });
+  return characters.join("") + old.slice(at);
+}
+
 /** By this a word is recognised, however it was typed. */
 function comparable(token: string): string {
   return asTypedFigures(asTyped(token, { keepsLongDashes: true }));

@@ -311,6 +311,22 @@ test.each<[tool: string, args: object, shown: string]>([
 });
 
 test.each([
+  [
+    "5 March – net — or −5 %",
+    "5 April - net - or -5 %",
+    "5 {--March--}{++April++} – net — or −5 %",
+  ],
+  ["a – b — c", "a – b – c", "a – b {--—--}{++–++} c"],
+  ["»Haus« und „Hof“", '"Hof" und "Hof"', "{--»Haus«--}{++»Hof«++} und „Hof“"],
+  ["Das ‚alte‘ Haus", "Das 'neue' Haus", "Das {--‚alte‘--}{++‚neue‘++} Haus"],
+  ["Kündi\u00adgung im Mai", "Kündigung im Juni", "Kündi\u00adgung im {--Mai--}{++Juni++}"],
+])("of %j, %j changes no character that was only typed plainly", async (old, text, shown) => {
+  const { use, idOf } = toolsOn(docxOf([paragraph(old), paragraph("„Und“ – so")]));
+  await use("edit-block", { id: await idOf(old.slice(0, 4)), text });
+  expect(await use("read")).toContain(`\t${shown}\n`);
+});
+
+test.each([
   ["It is due - net - in 2026-2027.", "It is {++due ++}– net – in 2026–2027."],
   [
     "It is - gross - in 2026-2028.",
@@ -339,7 +355,7 @@ test("no spelling is replaced in what another one was replaced by", async () => 
   const { use } = toolsOn(docxOf([paragraph("Bob’s dog"), paragraph("Bob's cat")]));
   const change = { find: "Bob's", replacement: "Bob's,", all: true, untracked: true };
   expect(await use("replace-text", change)).toContain("Replaced in 2 places.");
-  expect(await use("read")).toMatch(/\tBob's, dog\n.*\tBob's, cat/);
+  expect(await use("read")).toMatch(/\tBob’s, dog\n.*\tBob's, cat/);
 });
 
 const CONTRACT = docxOf(

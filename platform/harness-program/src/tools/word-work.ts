@@ -4,7 +4,7 @@ import { type BlockSummary, resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
-import { replacementsIn } from "@kyr/authoring/word-hunks.ts";
+import { replacementsIn, withCharactersOf } from "@kyr/authoring/word-hunks.ts";
 import { BEFORE_TYPED_ASTERISK, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { withBoxesOf } from "@kyr/node-kit/tick-boxes.ts";
@@ -44,10 +44,9 @@ export const WORD_WORK = {
     args: ChangeArguments & { id: string; text: string; style?: string },
   ) {
     const options = { ...changeOptions(args), style: args.style };
-    const text = await inItsCharacters(
-      document,
-      await withoutWhatReadAdds(document, args.id, args.text),
-    );
+    const { text: old } = resolveId(await document.elementsNow(), args.id);
+    const written = await withoutWhatReadAdds(document, args.id, args.text);
+    const text = await inItsCharacters(document, withCharactersOf(old, written));
     const result = await document.editBlock(args.id, text, options);
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
     return withBlocks(heading, result, name);
