@@ -227,6 +227,23 @@ test.each([undefined, "Bob"])(
   },
 );
 
+test("replaceText leaves the words, looks and boxes that stay between those that change", async () => {
+  const box = formField("<w:checkBox/>");
+  const price = run("£5", "<w:b/>");
+  const document = await openFixture(
+    paragraph(["Ann pays ", price, " in May or ", box, " never."]),
+  );
+  const replace = (draft: Draft) =>
+    draft.replaceText("Ann pays £5 in May or ☐ never", "Bob pays £5 in June or ☐ later");
+  expect(await edit(document, replace, "Ada")).toEqual({ count: 1 });
+  await decideAll(document, "accept");
+  const expected = await openFixture(
+    paragraph(["Bob pays ", price, " in June or ", box, " later."]),
+  );
+  const [markup, wanted] = await Promise.all([document, expected].map((each) => markupOf(each)));
+  expect(markup!.replaceAll("</t></r><r><t>", "")).toBe(wanted!.replaceAll("</t></r><r><t>", ""));
+});
+
 test("replaceText skips deleted text, reaches every story and counts real changes", async () => {
   const body = [
     paragraph(["c", deleted("cat", ann(1)), "at Cat", textBox("cat"), noteReference(2)]),

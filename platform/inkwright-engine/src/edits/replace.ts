@@ -1,3 +1,4 @@
+import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import {
   deletionOf,
   isFormChoice,
@@ -65,35 +66,59 @@ export function replaceMatches(
     .map((match) => ({ match, replacement: replacementFor(match.text) }))
     .filter(({ match, replacement }) => replacement !== match.text);
   const replaced = changes.reduceRight((current, { match, replacement }) => {
-    // A choice can't keep the words that it shares with its replacement.
-    const replace = choicesIn(match).length > 0 ? replaceLive : replaceWords;
-    return replace(current, match, replacement, editing);
+    const parts = changedParts(match.text, replacement).map(({ begin, end, text }): Match => {
+      const offsetAt = (count: number) => liveOffset(paragraph, match.begin, count);
+      const last = end > 0 ? offsetAt(end - 1) + 1 : match.begin;
+      return { begin: begin < end ? offsetAt(begin) : last, end: last, text };
+    });
+    // A choice can't be changed in part.
+    const changed = parts.some(cutsChoice) ? [{ ...match, text: replacement }] : parts;
+    return changed.reduceRight((result, { begin, end, text }) => {
+      if (end > match.begin) return replaceLive(result, { begin, end }, text, editing);
+      return insertText(result, { offset: begin, side: "before" }, text, editing).paragraph;
+    }, current);
   }, paragraph);
   return { paragraph: replaced, count: changes.length };
 }
 
+/** The most parts of a match that are changed one by one, each of which rebuilds the paragraph. */
+const MOST_PARTS = 50;
+
 /**
- * Leaves the words that the match and its replacement share at either end, so that they are not
- * tracked and keep their formatting, links and fields.
+ * What of a text has to be replaced. The words that its replacement shares with it are not tracked, and keep
+ * their formatting, links and fields.
  */
-function replaceWords(
-  paragraph: XmlElement,
-  match: Match,
-  replacement: string,
-  editing: Editing,
-): XmlElement {
-  const [old, fresh] = [tokensOf(match.text), tokensOf(replacement)];
+function changedParts(text: string, replacement: string): Match[] {
+  const parts = differencesOf(text, replacement);
+  if (parts.length <= MOST_PARTS) return parts;
+  const [{ begin }, { end }] = [parts[0]!, parts.at(-1)!];
+  return [{ begin, end, text: replacement.slice(begin, replacement.length - text.length + end) }];
+}
+
+/** What differs between a text, which begins at `start`, and its replacement. */
+function differencesOf(text: string, replacement: string, start = 0): Match[] {
+  let [old, fresh] = [tokensOf(text), tokensOf(replacement)];
   let head = 0;
-  for (; old.length > 0 && old[0] === fresh[0]; fresh.shift()) head += old.shift()!.length;
-  for (; old.length > 0 && old.at(-1) === fresh.at(-1); fresh.pop()) old.pop();
-  const text = fresh.join("");
-  const { length } = old.join("");
-  const offsetAt = (count: number) => liveOffset(paragraph, match.begin, count);
-  if (head + length === 0) {
-    return insertText(paragraph, { offset: match.begin, side: "before" }, text, editing).paragraph;
+  while (head < old.length && old[head] === fresh[head]) head++;
+  let begin = start + old.slice(0, head).join("").length;
+  [old, fresh] = [old.slice(head), fresh.slice(head)];
+  while (old.length > 0 && old.at(-1) === fresh.at(-1)) {
+    old.pop();
+    fresh.pop();
   }
-  const end = offsetAt(head + length - 1) + 1;
-  return replaceLive(paragraph, { begin: length > 0 ? offsetAt(head) : end, end }, text, editing);
+  if (old.length + fresh.length === 0) return [];
+  const shared = uniquePieces(old, fresh).filter(([at]) => old[at]!.trim() !== "");
+  if (shared.length === 0) {
+    return [{ begin, end: begin + old.join("").length, text: fresh.join("") }];
+  }
+  let [from, since] = [0, 0];
+  return [...shared, [old.length, fresh.length] as const].flatMap(([at, to]) => {
+    const part = old.slice(from, at).join("");
+    const differences = differencesOf(part, fresh.slice(since, to).join(""), begin);
+    begin += part.length + (old[at]?.length ?? 0);
+    [from, since] = [at + 1, to + 1];
+    return differences;
+  });
 }
 
 /** The words of a text and the gaps between them. */
