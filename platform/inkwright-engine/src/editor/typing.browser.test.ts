@@ -388,6 +388,11 @@ test.each([
   expect(await textsOf(document)).toEqual(texts);
 });
 
+/** An item of a list as some word processors write it. */
+function officeList(place: string, label: string, text: string): string {
+  return `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:${place}'><![if !supportLists]><span style='mso-list:Ignore'>${label}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp;&nbsp; </span></span><![endif]>${text}<o:p></o:p></p>`;
+}
+
 test.each<[string, string, RegExp]>([
   [
     "headings and links of a web page",
@@ -408,6 +413,20 @@ test.each<[string, string, RegExp]>([
     "the single cell of a spreadsheet as text",
     "<table><colgroup></colgroup><tr><td align=right><font color=black>900</font></td></tr></table>",
     /^<p><r><t>above<\/t><\/r><\/p><p><r><t>900<\/t><\/r><\/p>$/,
+  ],
+  [
+    "lists of a word processor that writes their numbers as text",
+    officeList("l0 level1 lfo1", "1.", "Rent") +
+      officeList("l0 level2 lfo1", "a.", "weekly") +
+      officeList("l0 level1 lfo1", "2.", "Notice") +
+      officeList("l1 level1 lfo2", "·", "keys") +
+      officeList("l1 level2 lfo2", "o", "two"),
+    /^<p>.*<ilvl val="0"\/><numId val="1"\/><\/numPr><\/pPr><r><t>Rent<.*<ilvl val="1"\/><numId val="1"\/><\/numPr><\/pPr><r><t>weekly<.*<numId val="1"\/><\/numPr><\/pPr><r><t>Notice<.*<ilvl val="0"\/><numId val="2"\/><\/numPr><\/pPr><r><t>keys<.*<ilvl val="1"\/><numId val="2"\/><\/numPr><\/pPr><r><t>two</,
+  ],
+  [
+    "the numbers of clauses as they are",
+    officeList("l0 level1 lfo1", "4.", "Rent") + officeList("l0 level2 lfo1", "4.2", "Notice"),
+    /^((?!numPr).)*<t>4\. <((?!numPr).)*>Rent<((?!numPr).)*<t>4\.2 <((?!numPr).)*$/,
   ],
   [
     "raised and struck-out text",

@@ -1,3 +1,5 @@
+import { NUMBER_FORMATS } from "../../edits/lists.ts";
+import { withNumbersKept } from "../../formats/kept-numbers.ts";
 import {
   EMPHASES,
   EMPTY_PARAGRAPH,
@@ -9,11 +11,15 @@ import {
   type OutlineTable,
   type Span,
 } from "../../formats/outline.ts";
+import { formatNumber } from "../../model/number-formats.ts";
 import { OBJECT_CHARACTER } from "../../model/pieces.ts";
 import { withoutForbidden } from "../../xml/serialize.ts";
 
 const BLOCK_TAGS =
   /^(p|div|h\d|li|tr|pre|blockquote|section|article|header|footer|main|dt|dd|dl|ul|ol|table)$/;
+/** How word processors write lists into a page: as paragraphs that begin with their number or bullet. */
+const LABELLED_ITEM = /\bmso-list:\s*(l\d+) level([1-9]) (lfo\d+)/;
+const LABEL = "[style*='mso-list:Ignore']";
 /** The last is what Chromium adds where a selection reaches beyond the end of a paragraph. */
 const UNREAD = "script, style, template, title, del, br.Apple-interchange-newline";
 /** What Chromium and WebKit put in the place of a space at the edge of a selection. */
@@ -41,6 +47,20 @@ export function readHtml(
   pictures: ReadonlyMap<Element, OutlinePicture>,
 ): OutlineBlock[] {
   let lists = 0;
+  /** The lists whose labels are text, by the names that the page has for them. */
+  const namedLists = new Map<string, number>();
+
+  function labelledItem(paragraph: HTMLElement): OutlineItem | undefined {
+    const place = LABELLED_ITEM.exec(paragraph.getAttribute("style") ?? "");
+    const label = place && paragraph.querySelector(LABEL)?.textContent.trim();
+    if (!label) return undefined;
+    const [, list = "", level, instance = ""] = place;
+    const name = list + instance;
+    const id = namedLists.get(name) ?? ++lists;
+    namedLists.set(name, id);
+    const kind = /\p{N}|\p{L}\p{P}|\p{P}\p{L}/u.test(label) ? "numbered" : "bullet";
+    return { id, kind, level: Number(level) - 1, label };
+  }
 
   function blocksIn(parent: HTMLElement, around: Context): OutlineBlock[] {
     const blocks: OutlineBlock[] = [];
@@ -79,19 +99,18 @@ export function readHtml(
     }
 
     function visitList(list: HTMLElement, context: Context): void {
-      const start = Number(list.getAttribute("start")) || 1;
-      const own: OutlineItem = {
-        id: ++lists,
-        kind: list.localName === "ol" ? "numbered" : "bullet",
-        level: context.depth,
-        label: `${start}.`,
-      };
+      const id = ++lists;
+      const kind = list instanceof HTMLOListElement ? "numbered" : "bullet";
+      const level = context.depth;
+      const format = NUMBER_FORMATS[level % NUMBER_FORMATS.length]!;
+      let number = (level === 0 && Number(list.getAttribute("start"))) || 1;
       const inner = { ...context, depth: context.depth + 1 };
       for (const each of list.childNodes) {
         if (!(each instanceof HTMLLIElement)) {
           visit(each, inner);
           continue;
         }
+        const own: OutlineItem = { id, kind, level, label: `${formatNumber(number++, format)}.` };
         item = own;
         visit(each, inner);
         if (item === own) blocks.push({ ...EMPTY_PARAGRAPH, item });
@@ -120,8 +139,11 @@ export function readHtml(
       }
       if (!(node instanceof HTMLElement) || node.matches(UNREAD) || node.style.display === "none")
         return;
+      if (item && node.matches(LABEL)) return;
       const isBlock = BLOCK_TAGS.test(node.localName);
       if (isBlock) endLine();
+      const labelled = isBlock ? labelledItem(node) : undefined;
+      if (labelled) item = labelled;
       if (node.localName === "br") add("\n", context);
       const picture = pictures.get(node);
       if (picture) spans.push({ text: OBJECT_CHARACTER, picture });
@@ -169,7 +191,7 @@ export function readHtml(
     return { kind: "table", rows: rows.filter((cells) => cells.length > 0) };
   }
 
-  return blocksIn(root, { emphasis: {}, keepsSpace: false, depth: 0 });
+  return withNumbersKept(blocksIn(root, { emphasis: {}, keepsSpace: false, depth: 0 }));
 }
 
 /** Some programs write an object character for each picture, which stands for a picture here too. */
