@@ -12,6 +12,7 @@ import {
   docxOf,
   type FixtureParts,
   field,
+  guided,
   inserted,
   listItem,
   NUMBERING,
@@ -252,6 +253,16 @@ test("paragraphs that go into a form field keep their notes and pictures", async
   session.run(pasteClip(clip));
   expect(await textsOf(document)).toEqual(["", "To ARent\ufffc\na\ufffcnn"]);
   expect(await markupOf(document, "footnotes")).toMatch(/^((?!With).)*With((?!With).)*$/);
+});
+
+test("a word with a phonetic guide is copied as a whole", async () => {
+  const { copy } = await sessionOn([paragraph(["in ", guided("契約", "けいやく"), " ab"])]);
+  const copied = [copy([0, 0], [0, 4]), copy([0, 4], [0, 7]), copy([0, 3], [0, 5])];
+  expect(copied.map(({ blocks }) => plainTextOf(blocks[0]!))).toEqual([
+    "in 契約",
+    "契約 a",
+    "契約",
+  ]);
 });
 
 test("bookmarks and comments stay with the text that was only copied", async () => {

@@ -34,6 +34,7 @@ import { formattingOf } from "../../model/formatting.ts";
 import { bodyOf, mainPartOf, packageAround, type StoryPart } from "../../model/parts.ts";
 import {
   deletionOf,
+  indivisibleKindOf,
   isLink,
   type Leaf,
   OBJECT_CHARACTER,
@@ -84,7 +85,7 @@ export interface Clip extends Excerpt {
 /** The selected piece of the document; nothing at a caret. */
 export function clipOf(snapshot: Snapshot): Clip | undefined {
   const { state, selection } = snapshot;
-  const stretches = takenStretches(snapshot);
+  const stretches = takenStretches(snapshot).map(withWholeWords);
   const [first, last] = [stretches[0], stretches.at(-1)];
   if (!first || !last || isCaret(selection)) return undefined;
   const { container, to } = commonContainer(state, first, last);
@@ -145,6 +146,15 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
     startsWhole: isFirstWhole && isWholeOrOneOfSeveral,
     endsWhole: isLastWhole && isWholeOrOneOfSeveral,
   };
+}
+
+/** A stretch that ends within a word with a phonetic guide takes in all of it. */
+function withWholeWords({ paragraph, begin, end }: Anchor): Anchor {
+  const at = (offset: number) =>
+    piecesOf(paragraph).find(
+      (piece) => piece.begin < offset && offset < piece.end && indivisibleKindOf(piece),
+    );
+  return { paragraph, begin: at(begin)?.begin ?? begin, end: at(end)?.end ?? end };
 }
 
 /** Puts a piece of the same document in the place of the selection, as it was. */

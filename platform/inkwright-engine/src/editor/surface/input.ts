@@ -57,9 +57,11 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
 
   function copy(event: ClipboardEvent): boolean {
     event.preventDefault();
-    if (event.clipboardData && !isCaret(session.snapshot.selection))
-      writeSelection(session, event.clipboardData);
-    if (event.type === "cut") attempt(() => session.run(cutSelection));
+    attempt(() => {
+      if (event.clipboardData && !isCaret(session.snapshot.selection))
+        writeSelection(session, event.clipboardData);
+      if (event.type === "cut") session.run(cutSelection);
+    });
     return true;
   }
 
