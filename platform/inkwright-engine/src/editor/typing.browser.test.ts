@@ -204,6 +204,34 @@ test("Ctrl+End stays in the text, or in the note", async () => {
   expect(await markupOf(document, "footnotes")).toMatch(/First note!<.*Last note</);
 });
 
+test("the arrow keys go up and down the columns of a table, into it and out of it", async () => {
+  const wide = `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("")}`;
+  const nested = table([["", ""]]) + paragraph("");
+  const rows = [
+    ["same", "same", "same"],
+    ["same", "same", "same"],
+    [wide, ""],
+    ["", nested, ""],
+  ];
+  const { select, document } = await mountEditor(
+    docxOf([paragraph(""), table(rows), paragraph("")]),
+  );
+  select([2, 2]);
+  await press("{ArrowDown}1{ArrowDown}2{ArrowDown}3{ArrowDown}4{ArrowUp}{End}5");
+  select([10, 0]);
+  await press("6{ArrowDown}7{ArrowUp}{End}8{ArrowUp}{End}9");
+  select([3, 2]);
+  await press("{Shift+ArrowDown}{Delete}{ArrowUp}0");
+  expect(await textsOf(document)).toEqual([
+    "0",
+    ...["same", "same", "sa"],
+    ...["", "", "me"],
+    ...["29", ""],
+    ...["35", "68", "", "7", ""],
+    "4",
+  ]);
+});
+
 test("undoing what another has changed brings it into view", async () => {
   const { document, select, paragraphs } = await mountEditor(
     docxWith(...Array.from({ length: 200 }, (_, index) => `paragraph ${index}`)),

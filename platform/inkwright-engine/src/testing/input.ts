@@ -11,6 +11,7 @@ const KEY_CODES: Record<string, number> = {
   Escape: 27,
   End: 35,
   ArrowLeft: 37,
+  ArrowUp: 38,
   ArrowDown: 40,
   Delete: 46,
 };

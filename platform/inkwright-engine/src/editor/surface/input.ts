@@ -25,6 +25,7 @@ import {
 } from "./clipboard.ts";
 import { readHtml } from "./html-reader.ts";
 import { selectionBetween } from "./positions.ts";
+import { moveByRow } from "./row-moves.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
 /**
@@ -66,7 +67,13 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
   }
 
   return {
-    handleKeyDown: keydownHandler(Object.fromEntries(bindings)),
+    handleKeyDown: keydownHandler({
+      ...Object.fromEntries(bindings),
+      ArrowUp: moveByRow(session, -1, false),
+      ArrowDown: moveByRow(session, 1, false),
+      "Shift-ArrowUp": moveByRow(session, -1, true),
+      "Shift-ArrowDown": moveByRow(session, 1, true),
+    }),
 
     handleDOMEvents: {
       keydown(_view, event) {
