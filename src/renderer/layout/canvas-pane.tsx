@@ -3,7 +3,7 @@ import { PreparationRing } from "@kyr/agent-ui/files/preparation.tsx";
 import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DeskChip } from "@kyr/agent-ui/viewer/desk-chip.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
-import { type CSSProperties, memo, type ReactNode } from "react";
+import { type CSSProperties, memo, type ReactNode, useLayoutEffect } from "react";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
@@ -38,6 +38,8 @@ export const canvasPaneSize = derive(
   },
 );
 
+const activeTabId = derive([selectedCanvas], (canvas) => canvas?.activeTabId);
+
 const SIZE_CLASSES = { full: "max-w-full", strip: "max-w-10", none: "max-w-0 opacity-0" };
 
 const DESK_CONTENT = <DeskContent onOpenFile={openDeskFile} onCitationOpen={openDeskCitation} />;
@@ -56,7 +58,13 @@ interface CanvasPaneProps {
 export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: CanvasPaneProps) {
   const size = useStore(canvasPaneSize);
   const floating = useStore(overlayKind);
-  const showsLoneDesk = useStore(deskOnlyVisible);
+  const { deskOnlyVisible: showsLoneDesk, deskOverCanvas } = useDesk();
+  const showsDesk = showsLoneDesk || deskOverCanvas;
+  const tabOnTop = useStore(activeTabId);
+  // The desk goes before the document that was opened on it has its tab.
+  useLayoutEffect(() => {
+    if (!showsDesk && tabOnTop) adoptKeyboard();
+  }, [showsDesk, tabOnTop]);
   // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
   const isUnderDialog = useIsCoveredByDialog();
   return (
@@ -81,6 +89,15 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       )}
     </div>
   );
+}
+
+/** Focuses the active tab when the focus was lost with the desk, or is still on the tab that was active. */
+function adoptKeyboard(): void {
+  const pane = document.getElementById(CANVAS_PANE_ID);
+  const { activeElement, body } = document;
+  const isOnOtherTab = pane?.contains(activeElement) && activeElement?.matches('[role="tab"]');
+  if (document.hasFocus() && (activeElement === body || isOnOtherTab))
+    pane?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
 }
 
 function FoldedCanvas() {
