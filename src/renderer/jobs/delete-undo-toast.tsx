@@ -1,6 +1,7 @@
 import { DEFAULT_TOAST_LIFETIME_MS, ToastCard } from "@kyr/agent-ui/toasts/toast-card.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
-import { useCallback } from "react";
+import { keyChord } from "@kyr/node-kit/key-chord.ts";
+import { useCallback, useEffect } from "react";
 import { useStore } from "../shared/store.ts";
 import { commitDelete, pendingDeletes, undoDelete } from "./job-deletion.ts";
 
@@ -27,17 +28,34 @@ function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastPr
   );
 }
 
-/** One toast for each deletion that can still be undone, in the order asked. */
+/**
+ * One toast for each deletion that can still be undone, in the order asked. The key for undoing brings the
+ * last one back, because the toasts are gone before whoever uses the keyboard alone reaches them.
+ */
 export function DeleteUndoToasts() {
-  return useStore(pendingDeletes)
-    .filter(({ isAsked, committed }) => !isAsked && !committed)
-    .map(({ id, title }) => (
-      <DeleteUndoToast
-        key={id}
-        agentId={id}
-        title={title}
-        onUndo={undoDelete}
-        onCommit={commitDelete}
-      />
-    ));
+  const undoable = useStore(pendingDeletes).filter(
+    ({ isAsked, committed }) => !isAsked && !committed,
+  );
+  const last = undoable.at(-1)?.id;
+  useEffect(() => {
+    if (last === undefined) return;
+    const undoByKey = (event: KeyboardEvent) => {
+      const target = event.target as HTMLElement;
+      const isText = target.isContentEditable || target.matches("input, textarea");
+      if (isText || !/^(Control|Meta)\+z$/.test(keyChord(event))) return;
+      event.preventDefault();
+      undoDelete(last);
+    };
+    document.addEventListener("keydown", undoByKey);
+    return () => document.removeEventListener("keydown", undoByKey);
+  }, [last]);
+  return undoable.map(({ id, title }) => (
+    <DeleteUndoToast
+      key={id}
+      agentId={id}
+      title={title}
+      onUndo={undoDelete}
+      onCommit={commitDelete}
+    />
+  ));
 }

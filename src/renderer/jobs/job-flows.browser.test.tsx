@@ -179,6 +179,29 @@ test("a deletion can be undone; a dismissed one is carried out, and comes back i
   expect(() => requestDelete("c")).toThrow("requestDelete: no task c in the list");
 });
 
+test("Ctrl+Z brings deleted jobs back, the last one first, but not while a text has the keyboard", async () => {
+  freshWindow({ askToKeepJob: () => false });
+  agents.set([job("a"), job("b")]);
+  await renderScreen(
+    <>
+      <DeleteUndoToasts />
+      <textarea />
+    </>,
+  );
+  stopTimers();
+  for (const id of ["b", "a"]) requestDelete(id);
+  await expect.poll(() => page.getByTestId("toast").elements()).toHaveLength(2);
+  const text = page.getByRole("textbox").element() as HTMLElement;
+  text.focus();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(listedIds()).toEqual([]);
+  text.blur();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(listedIds()).toEqual(["a"]);
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(listedIds()).toEqual(["a", "b"]);
+});
+
 test("a job stays as it is when the person keeps its documents", async () => {
   const question = Promise.withResolvers<boolean>();
   const desktop = freshWindow({ askToKeepJob: () => question.promise });

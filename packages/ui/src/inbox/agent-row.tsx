@@ -45,8 +45,12 @@ export const AgentRow = memo(function AgentRow(props: AgentRowProps) {
         type="button"
         data-delete
         aria-label={`Delete ${agent.title}`}
-        // The next row moves up under the pointer, and would take the second click of a double click.
-        onClick={(event) => event.detail <= 1 && onDelete(agent.id)}
+        onClick={({ detail, currentTarget }) => {
+          // The next row moves up under the pointer, and would take the second click of a double click.
+          if (detail > 1) return;
+          if (detail === 0) focusRowBeside(currentTarget);
+          onDelete(agent.id);
+        }}
         className="pointer-events-none absolute top-1 right-1 flex size-6 cursor-pointer items-center justify-center rounded-sm text-muted-foreground opacity-0 outline-ring transition-opacity hover:bg-foreground/10 hover:text-foreground focus-visible:opacity-100 focus-visible:outline-2 group-hover/row:pointer-events-auto group-hover/row:opacity-100"
       >
         <CloseIcon size={16} aria-hidden />
@@ -54,6 +58,13 @@ export const AgentRow = memo(function AgentRow(props: AgentRowProps) {
     </li>
   );
 });
+
+/** Keeps the focus in the list when a row is deleted by keyboard. */
+function focusRowBeside(deleteButton: Element): void {
+  const all = [...document.querySelectorAll<HTMLElement>("button:enabled:has(+ [data-delete])")];
+  const index = all.findIndex((each) => each.nextElementSibling === deleteButton);
+  (all[index + 1] ?? all[index - 1])?.focus();
+}
 
 /** A job's state as a glyph, inside a ring while the job is unread. */
 function StatusIcon({ agent }: { agent: AgentDescriptor }) {

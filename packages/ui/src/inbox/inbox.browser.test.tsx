@@ -92,4 +92,5 @@ test("a double click deletes once, and the keyboard deletes too", async () => {
   await userEvent.keyboard("{Tab}{Enter}");
   expect(onDelete.mock.calls).toEqual([["Failed"], ["Busy"]]);
   expect(onSelect.mock.calls).toEqual([["Busy"]]);
+  await expect.element(page.getByRole("button", { name: /^Twin one/ })).toHaveFocus();
 });
