@@ -118,7 +118,13 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
     { title: "Choose a document", pick: "file" },
     window,
   );
-  await page.getByRole("textbox", { name: "Path" }).fill(folder);
+  const path = page.getByRole("textbox", { name: "Path" });
+  await path.fill(folder);
+  const isLeftToInputMethod = await path.evaluate((field) => {
+    const press = { key: "Enter", isComposing: true, cancelable: true };
+    return field.dispatchEvent(new KeyboardEvent("keydown", press));
+  });
+  expect(isLeftToInputMethod).toBe(true);
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Reports" }).waitFor();
   await page.keyboard.type("rep");
@@ -133,6 +139,9 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
     window,
   );
   await page.getByRole("button", { name: "Folder above" }).click();
+  await page.getByRole("button", { name: "New Folder" }).click();
+  await page.keyboard.press("Escape");
+  expect(await page.locator(":focus").getAttribute("role")).toBe("listbox");
   await page.getByRole("button", { name: "New Folder" }).click();
   await page.getByRole("textbox", { name: "Name of the new folder" }).fill("Letters");
   await page.keyboard.press("Enter");

@@ -132,8 +132,10 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
       name.onkeydown = (event) => {
         event.stopPropagation();
         if (event.isComposing) return;
-        if (event.key === "Escape") name.remove();
-        else if (event.key === "Enter") onName(name.value);
+        if (event.key === "Escape") {
+          name.remove();
+          (selectedOption ?? list).focus();
+        } else if (event.key === "Enter") onName(name.value);
         else return;
         event.preventDefault();
       };

@@ -144,7 +144,7 @@ export function createFilePickers(parts: FilePickersOptions): FilePickers {
       accept.disabled = false;
     };
     path.onkeydown = (event) => {
-      if (event.key !== "Enter") return;
+      if (event.key !== "Enter" || event.isComposing) return;
       event.preventDefault();
       go(path.value);
     };
