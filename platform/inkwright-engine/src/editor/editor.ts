@@ -4,7 +4,7 @@ import { type PackageState, packageBytes } from "../package/package.ts";
 import type { UnsentComment } from "./chrome/popups.ts";
 import { Workbench } from "./chrome/workbench.ts";
 import { asStored } from "./commands/closing-paragraph.ts";
-import { selectedText } from "./commands/selection.ts";
+import { caretAt, isCaret, selectedText } from "./commands/selection.ts";
 import { Session } from "./commands/session.ts";
 import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
 import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./types.ts";
@@ -87,6 +87,9 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     navigateTo: async (location) =>
       withPassage(location, ({ key, begin }) => {
         workbench.reveal({ key, offset: begin });
+        // Whoever comes into the text by keyboard then begins at what is in view.
+        if (!surface.view.hasFocus() && isCaret(session.snapshot.selection))
+          session.select(caretAt(key, begin));
         return { ok: true } as const;
       }),
     addVisualHighlight: async (location, style) =>
