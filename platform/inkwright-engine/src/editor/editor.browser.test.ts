@@ -128,6 +128,15 @@ test("a key that comes before a new block has been painted lands in that block",
   expect((await textsOf(document)).slice(0, 3)).toEqual(["one", "x", " two"]);
 });
 
+test("the command palette also finds what an action would offer", async () => {
+  const { document, select } = await mountEditor(PLAIN);
+  select([0, 0]);
+  await press("{Control+/}heading 2{Enter}x");
+  expect(await markupOf(document)).toMatch(
+    /^<p><pPr><pStyle val="Heading2"\/><\/pPr><r><t>xone two</,
+  );
+});
+
 test("a link is inserted and removed, and a pasted picture is stored", async () => {
   const { document, select, root } = await mountEditor(PLAIN);
   select([0, 0], [0, 3]);
@@ -140,6 +149,9 @@ test("a link is inserted and removed, and a pasted picture is stored", async () 
   ).toContain('"https://example.org/a%20b" TargetMode="External"');
   await press("{Control+/}remove li{Enter}");
   expect(await markupOf(document)).not.toContain("yperlink");
+  select([0, 3]);
+  await press("{Control+k}example.org/zażółć{Enter}");
+  expect((await textsOf(document))[0]).toBe("oneexample.org/zażółć two");
   const clipboardData = new DataTransfer();
   clipboardData.items.add(new File([PIXEL_PNG], "a.png", { type: "image/png" }));
   root
@@ -772,6 +784,9 @@ test("a far location comes into view, and its highlight follows the text", async
   await expect
     .poll(() => Math.abs(highlight()!.getBoundingClientRect().top - 400))
     .toBeLessThan(350);
+  root.querySelector<HTMLElement>(".sheets")!.focus();
+  const caret = () => getSelection()!.getComposedRanges({ shadowRoots: [root] })[0];
+  await expect.poll(() => caret()?.startContainer.textContent).toContain("Clause 500");
   await edit(document, (draft) => {
     paragraphAt(draft, 500)
       .asTextView()

@@ -81,7 +81,8 @@ async function choosePicture({ session, controls }: ActionContext): Promise<void
 async function askForLink({ session, controls }: ActionContext): Promise<void> {
   const fields = [{ label: "Address", value: linkAt(session.snapshot)?.address }];
   const [answer] = (await controls.ask({ title: "Link", submit: "Apply", fields })) ?? [];
-  if (answer) session.run(setLink(addressOf(answer.trim())));
+  const typed = answer?.trim();
+  if (typed) session.run(setLink(addressOf(typed), typed));
 }
 
 /** Normalizes a typed link address. Word processors refuse a file with a malformed link. */

@@ -1,3 +1,4 @@
+import { cached } from "../../xml/tree.ts";
 import type { CommentChange, MenuItem, Question, Subject } from "../actions/action.ts";
 import { create, icon, moveFocus } from "./dom.ts";
 
@@ -91,12 +92,23 @@ export class Popups {
       list,
     );
     const close = this.#open(popup);
+    const choicesOf = cached((item: MenuItem) =>
+      (item.choices?.() ?? []).map((choice) => ({
+        ...choice,
+        label: `${item.label}: ${choice.label}`,
+        swatch: undefined,
+        startsGroup: false,
+      })),
+    );
     const narrow = () => {
       const words = input.value.toLowerCase().split(" ");
-      const found = items.filter(({ label }) =>
-        words.every((word) => label.toLowerCase().includes(word)),
-      );
-      list.replaceChildren(...found.map((item) => this.#entry(item, anchor, close)));
+      const isMeant = ({ label }: MenuItem) =>
+        words.every((word) => label.toLowerCase().includes(word));
+      const found = items.filter(isMeant);
+      // Also what an entry would offer, such as a heading among the styles.
+      const others = items.filter((item) => !isMeant(item)).flatMap(choicesOf);
+      const shown = [...found, ...others.filter(isMeant)];
+      list.replaceChildren(...shown.map((item) => this.#entry(item, anchor, close)));
     };
     input.addEventListener("input", narrow);
     popup.addEventListener("keydown", (event) => {

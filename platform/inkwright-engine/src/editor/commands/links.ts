@@ -47,19 +47,19 @@ export function linkAt(snapshot: Snapshot): Link | undefined {
 }
 
 /**
- * Makes the selection, or the link that it begins in, a link to this address; at a bare caret the
- * address is typed as its text. The format can't track this.
+ * Makes the selection, or the link that it begins in, a link to this address; at a bare caret it is
+ * inserted with this text. The format can't track this.
  */
-export function setLink(address: string): Command {
+export function setLink(address: string, text = address): Command {
   return (snapshot, editing) => {
     const existing = linkAt(snapshot);
     const typed =
-      !existing && isCaret(snapshot.selection) ? typeText(address)(snapshot, editing) : undefined;
+      !existing && isCaret(snapshot.selection) ? typeText(text)(snapshot, editing) : undefined;
     const current = typed ?? snapshot;
     const [first] = selectedStretches(current);
     if (!first) return undefined;
     const stretch =
-      existing ?? (typed ? { ...first, begin: Math.max(0, first.begin - address.length) } : first);
+      existing ?? (typed ? { ...first, begin: Math.max(0, first.begin - text.length) } : first);
     const style = ensureStyle(current.state, "character", "Hyperlink");
     const { key } = stretch.paragraph;
     const relationship = {
