@@ -1,15 +1,16 @@
 import { expect, test } from "vitest";
-import { datesIn, withDates } from "./dates.ts";
+import { type DateOrder, dateOrderOf, datesIn, withDates } from "./dates.ts";
 
-const written = (text: string) =>
-  datesIn(text).map(({ readings }) =>
+const written = (text: string, order?: DateOrder) =>
+  datesIn(text, order).map(({ readings }) =>
     readings.map(({ day, month, year }) => [year, month, day].filter(Boolean).join("-")),
   );
 
 test.each([
   ["2026-01-04 4 January 2026, January 4, 2026", ["2026-1-4"]],
   ["4. Januar 2026, 4 stycznia 2026 r., 4 de enero de 2026, 04-Jan-26", ["2026-1-4"]],
-  ["04/01/2026 04.01.26 4-1-26 4. 1. 2026", ["2026-1-4", "2026-4-1"]],
+  ["04.01.26 4. 1. 2026", ["2026-1-4"]],
+  ["04/01/2026 4-1-26", ["2026-1-4", "2026-4-1"]],
   ["17 Mar; the 17th of March; March 17th", ["3-17"]],
   ["24/12 and 24.12.", ["12-24"]],
   ["March 2026, 03/2026, marzo de 2026", ["2026-3"]],
@@ -29,4 +30,13 @@ test("something else stands in place of each date", () => {
   expect(withDates("From 4 May to 5/6/26 only", (date) => `<${date}>`)).toBe(
     "From <4 May> to <5/6/26> only",
   );
+});
+
+test.each([
+  ["16/04/2026", ["2026-7-3"]],
+  ["04/16/2026", ["2026-3-7"]],
+  ["40/50", ["2026-7-3", "2026-3-7"]],
+  ["16/04/2026 04/16/2026", ["2026-7-3", "2026-3-7"]],
+])("beside %s, 03/07/2026 is %s", (others, readings) => {
+  expect(written("03/07/2026", dateOrderOf(`03/07/2026 ${others}`))).toEqual([readings]);
 });

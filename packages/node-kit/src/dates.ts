@@ -32,10 +32,10 @@ const ANY_YEAR = String.raw`(?<year>(?:19|20)\d\d|\d\d)(?![\d:%]|[.,]\d)`;
 const ALONE = String.raw`(?<![\d.,/-])`;
 const DATE = new RegExp(
   [
-    String.raw`${ALONE}${YEAR}([-/.])(?<month>\d\d?)\2(?<day>\d\d?)(?!\d|[-/.]\d)`,
-    String.raw`${ALONE}(?<first>\d\d?)([-/.])\s?(?<second>\d\d?)\6\s?${ANY_YEAR}(?![-/]\d)`,
+    String.raw`${ALONE}${YEAR}(?<sign>[-/.])(?<month>\d\d?)\k<sign>(?<day>\d\d?)(?!\d|[-/.]\d)`,
+    String.raw`${ALONE}(?<first>\d\d?)(?<sign>[-/.])\s?(?<second>\d\d?)\k<sign>\s?${ANY_YEAR}(?![-/]\d)`,
     String.raw`${ALONE}(?<month>\d\d?)/${YEAR}`,
-    String.raw`${ALONE}(?<first>\d\d?)(?:/(?<second>\d\d?)(?![\d/])|\.(?<second>\d\d?)\.(?!\d))`,
+    String.raw`${ALONE}(?<first>\d\d?)(?:/(?<second>\d\d?)(?![\d/])|(?<sign>\.)(?<second>\d\d?)\.(?!\d))`,
     String.raw`${DAY}[\s-](?:(?:of|de|di)\s)?${NAME}(?:(?:,?\s(?:del?\s)?|-)${ANY_YEAR})?`,
     String.raw`${NAME}\s(?:${DAY}(?:,?\s${YEAR})?|(?:del?\s)?${YEAR})`,
   ].join("|"),
@@ -50,13 +50,31 @@ interface FoundDate {
   readings: NamedDate[];
 }
 
-/** The dates of a text, however they are written: "2026-01-04", "04.01.26", "January 4", "4 stycznia 2026". */
-export function datesIn(text: string): FoundDate[] {
+/**
+ * The dates of a text, however they are written: "2026-01-04", "04.01.26", "January 4", "4 stycznia 2026".
+ * `order` tells how to read "04/01".
+ */
+export function datesIn(text: string, order?: DateOrder): FoundDate[] {
   if (!/\d/.test(text)) return [];
   return Array.from(text.matchAll(DATE)).flatMap(({ index, 0: found, groups = {} }) => {
-    const readings = readingsOf(groups).filter(isPossible);
+    const possible = readingsOf(groups).filter(isPossible);
+    const isUnsure = possible.length > 1 && order !== undefined;
+    const readings = isUnsure ? [possible[order === "day" ? 0 : 1]!] : possible;
     return readings.length > 0 ? { index, text: found, readings } : [];
   });
+}
+
+/** Whether a text writes the day or the month first, in figures. */
+export type DateOrder = "day" | "month";
+
+/** Which comes first in the dates of a text, if one such as "16/04/2026" tells and none says otherwise. */
+export function dateOrderOf(text: string): DateOrder | undefined {
+  const orders = Array.from(text.matchAll(DATE)).flatMap(({ groups = {} }): DateOrder[] => {
+    const [date, other] = readingsOf(groups).filter(isPossible);
+    if (!date || other || !groups.first || groups.first === groups.second) return [];
+    return [date.day === Number(groups.first) ? "day" : "month"];
+  });
+  return new Set(orders).size === 1 ? orders[0] : undefined;
 }
 
 /** The text with something else in place of each date. */
@@ -79,7 +97,8 @@ function readingsOf(groups: Record<string, string | undefined>): NamedDate[] {
       { day: first, month: second, ...year },
       { day: second, month: first, ...year },
     ];
-    return first === second ? orders.slice(1) : orders;
+    // With full stops, the day comes first everywhere.
+    return first === second || groups.sign === "." ? orders.slice(0, 1) : orders;
   }
   const month = groups.name ? MONTHS.get(groups.name.toLowerCase()) : number("month");
   return [{ ...(day !== undefined && { day }), month: month ?? 0, ...year }];

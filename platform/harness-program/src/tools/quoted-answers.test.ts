@@ -108,8 +108,9 @@ test("a payment is found by its day, however the date is typed", async () => {
   const rows = days.map((day, index) => {
     return `${index % 2 ? "Rossi" : "Keller"}, repair ${day}.03.26 1.${day}3,40`;
   });
+  rows.push("Brandt, repair 02.04.26 1.250,00");
   const { use } = toolsOn({
-    "ledger.md": ["The payments in March and April 2026", ...rows].join("\n\n"),
+    "ledger.md": ["The payments to all suppliers", ...rows].join("\n\n"),
   });
   const typed = ["14 March 2026", "March 14", "2026-03-14", "14/03/2026", "14.3.", "14 mars 2026"];
   for (const date of typed) {
@@ -121,4 +122,6 @@ test("a payment is found by its day, however the date is typed", async () => {
       expect(answer.match(/“.*?” \[/g), question).toEqual([expect.stringContaining("1.143,40")]);
     }
   }
+  const inApril = await answerTo("What was paid in April 2026?", use);
+  expect(inApril.match(/“.*?” \[/g)).toEqual([expect.stringContaining("Brandt")]);
 });

@@ -55,7 +55,7 @@ const ROW_OF_CELLS = /^\((?:row: (.*)|(?:.*, )?table \w+, row \d.*)\)$/;
 /** In characters. The cells of longer rows hold texts that say enough by themselves. */
 const LONGEST_ROW = 300;
 
-/** The target and text of each line. A cell of a Word table has the text of its whole row. */
+/** The target and text of each line. Cells of a Word table are one passage, which has the text of their row. */
 function withWholeRows(lines: readonly string[]): [string, string][] {
   const parts: { place: string; found: [string, string][] }[] = [{ place: "", found: [] }];
   for (const line of lines) {
@@ -68,7 +68,7 @@ function withWholeRows(lines: readonly string[]): [string, string][] {
     const cells = found.map(([, text]) => text);
     const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
     if (!row || row.length > LONGEST_ROW) return found;
-    return found.map(([target]): [string, string] => [target, row]);
+    return [[found.find(([, text]) => text)?.[0] ?? "", row]];
   });
 }
 

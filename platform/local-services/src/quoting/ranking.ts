@@ -1,3 +1,4 @@
+import { dateOrderOf } from "@kyr/node-kit/dates.ts";
 import { languageOf } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
@@ -140,13 +141,14 @@ interface Matched extends Passage {
 /** The passages' sentences, each with its match strength for every word. */
 function matchSentences(passages: readonly Passage[], words: readonly TopicWord[]): Matched[] {
   const documents = new Map<string, Set<string>>();
-  const language = languageOf(passages.map(({ text }) => text).join("\n"));
+  const wholeText = passages.map(({ text }) => text).join("\n");
+  const [language, dateOrder] = [languageOf(wholeText), dateOrderOf(wholeText)];
   const read = passages.map((passage) => {
     const { path } = placeOf(passage.target);
     const name = clauseNameIn(words, passage);
     const sentences = sentencesOf(passage.text).map((text) => ({
       text,
-      stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text)],
+      stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text, dateOrder)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));

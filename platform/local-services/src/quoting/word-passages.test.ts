@@ -24,7 +24,11 @@ test("a cell of a Word table is quoted with its row, whether it was found or rea
     "(text)",
     `${TARGET}5\tAll are paid.`,
   ].join("\n");
-  expect(passagesIn(result).map(({ text }) => text)).toEqual([row, row, row, row, "All are paid."]);
+  expect(passagesIn(result)).toMatchObject([
+    { target: `${TARGET}1`, text: row },
+    { target: `${TARGET}2`, text: row },
+    { target: `${TARGET}5`, text: "All are paid." },
+  ]);
 });
 
 test.each([

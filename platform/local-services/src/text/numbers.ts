@@ -50,10 +50,11 @@ function writeDate(day: string, month: string, year: string): string {
   return `${Number(day)} ${MONTHS[Number(month) - 1] ?? month} ${year}`;
 }
 
-/** A date in words, with its year apart: "4 january", "2026". */
+/** A date in words: "4 january" and its year, or "january 2026". */
 export function plainDate({ day, month, year }: NamedDate): string[] {
   const name = MONTHS[month - 1]!;
-  return [day ? `${day} ${name}` : name, ...(year ? [String(year)] : [])];
+  if (!day) return [[name, year].join(" ")];
+  return [`${day} ${name}`, ...(year ? [String(year)] : [])];
 }
 
 const VALUES = new Map(

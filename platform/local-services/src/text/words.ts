@@ -1,5 +1,5 @@
 import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
-import { datesIn, withDates } from "@kyr/node-kit/dates.ts";
+import { type DateOrder, datesIn, withDates } from "@kyr/node-kit/dates.ts";
 import {
   BEFORE_TYPED_ASTERISK,
   BULLETS,
@@ -110,8 +110,9 @@ const STOP_WORDS = new Set(
 const JAPANESE_GRAMMAR = /^\p{sc=Hiragana}+$/u;
 
 export function stemOf(word: string): string {
+  if (isDate(word)) return dateStemsOf(word)[0] ?? word;
   // Who asks for "1.663" may mean 1663.
-  if (/^\d/.test(word)) return (isDate(word) && dateStemsOf(word)[0]) || (amountOf(word) ?? word);
+  if (/^\d/.test(word)) return amountOf(word) ?? word;
   const plain = word.toLowerCase().replace(/['’].*$/, "");
   // "Tenancy" belongs to "tenant".
   let stem = (IRREGULAR.get(plain) ?? plain).replace(/(?<=...[ae]n)cy$/, "t");
@@ -167,19 +168,19 @@ export function isAmount(word: string): boolean {
   return /^(?:\d+\.\d+|(?!(?:19|20)\d\d$)\d{3,})$/.test(word);
 }
 
-/** What finds the dates of a text, however they are written: the stem of the day, and the year. */
-export function dateStemsOf(text: string): string[] {
-  return datesIn(text).flatMap(({ readings }) =>
+/** What finds the dates of a text, however they are written: the stems of the day and month, and the year. */
+export function dateStemsOf(text: string, order?: DateOrder): string[] {
+  return datesIn(text, order).flatMap(({ readings }) =>
     readings.flatMap(({ day, month, year }) => [
       ...(day ? [`${month}/${day}`] : []),
-      ...(year ? [String(year)] : []),
+      ...(year ? [`${year}/${month}`, String(year)] : []),
     ]),
   );
 }
 
-/** Whether a keyword is a day, such as "4 january". */
+/** Whether a keyword is a date, such as "4 january" or "january 2026". */
 export function isDate(keyword: string): boolean {
-  return /^\d\d? \p{L}/u.test(keyword);
+  return /^(?:\d\d? \p{L}+|\p{L}+ \d{4})$/u.test(keyword);
 }
 
 /** The same words as they are written, each once, but amounts and dates in one way. */
