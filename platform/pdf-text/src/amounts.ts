@@ -9,7 +9,7 @@ const UNIT = String.raw`\s?(?:[\p{Sc}%]|[A-Z]{3})`;
 const WHOLE = String.raw`\d[\d.,'’\s]{0,20}`;
 /** The space between two amounts with decimals, which no thousands follow. Both have their units behind, or neither. */
 export const AMOUNTS_APART = new RegExp(
-  String.raw`(?<=${DECIMALS}\)?)\s(?=[-–−(]?\p{Sc}?${WHOLE}[.,]\d\d(?!\d))|(?<=${DECIMALS}${UNIT})\s(?=[-–−]?\s?${WHOLE}[.,]\d\d${UNIT})`,
+  String.raw`\s(?:(?<=${DECIMALS}\)?\s)(?=[-–−(]?\p{Sc}?${WHOLE}[.,]\d\d(?!\d))|(?<=${DECIMALS}${UNIT}\s)(?=[-–−]?\s?${WHOLE}[.,]\d\d${UNIT}))`,
   "gu",
 );
 /** In characters. */

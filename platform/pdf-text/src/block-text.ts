@@ -4,7 +4,9 @@ import { seenText } from "./seen-text.ts";
 
 /** Chinese and Japanese use no spaces, so none is inserted at a line break. */
 const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]`;
-const SEAMLESS_LINE_END = new RegExp(`(?<=${UNSPACED})\n(?=${UNSPACED})|\u00AD\n?`, "gu");
+const SEAMLESS_LINE_END = new RegExp(`\n(?<=${UNSPACED}\n)(?=${UNSPACED})|\u00AD\n?`, "gu");
+/** White space that isn't a single space. */
+const OTHER_SPACE = /\s{2,}|[^\S ]/gu;
 
 /**
  * The text of pieces that are read one after the other, on one line with single spaces. `read` gives that
@@ -18,11 +20,12 @@ export function textOfPieces(
     const isNextCell = piece.left >= (pieces[index - 1]?.right ?? -Infinity);
     return (isNextCell ? " " : "\n") + read(piece);
   });
-  return parts.join("").replace(SEAMLESS_LINE_END, "").replace(/\s+/gu, " ").trim();
+  return parts.join("").replace(SEAMLESS_LINE_END, "").replace(OTHER_SPACE, " ").trim();
 }
 
-/** The text of pieces as a person sees it. */
-export function shownText(pieces: readonly Piece[]): string {
+/** The text of pieces as a person sees it. `plain` is their text without that. */
+export function shownText(pieces: readonly Piece[], plain = textOfPieces(pieces)): string {
+  if (pieces.every((piece) => seenText(piece) === piece.text)) return withReadableBoxes(plain);
   // Struck-out words that follow each other are struck out as one.
   const text = textOfPieces(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
   return withReadableBoxes(text);
@@ -30,6 +33,6 @@ export function shownText(pieces: readonly Piece[]): string {
 
 /** The cells of a table's row as a person sees them, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly (readonly Piece[])[]): string {
-  const texts = cells.map(shownText);
-  return texts.join(" | ").replace(/\s+/gu, " ").trim();
+  const texts = cells.map((pieces) => shownText(pieces));
+  return texts.join(" | ").replace(OTHER_SPACE, " ").trim();
 }

@@ -58,7 +58,7 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
 
 function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock {
   const text = textOfPieces(pieces);
-  const shown = row ? rowText(row.cells) : shownText(pieces);
+  const shown = row ? rowText(row.cells) : shownText(pieces, text);
   return {
     text,
     ...(shown !== text && { shown }),

@@ -1,5 +1,5 @@
 import type { TextContent, TextItem, TextStyle } from "pdfjs-dist/types/src/display/api.js";
-import { type Bounds, boundsOfPoints, type Matrix, type Point, transformed } from "./geometry.ts";
+import { type Bounds, boundsOfRectangle, combined, type Matrix, type Point } from "./geometry.ts";
 import { seenSymbols } from "./symbol-fonts.ts";
 
 /** A run of text as a page draws it. All but `bounds` is in the PDF's own space, where y points up. */
@@ -63,9 +63,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
   // Some fonts have missing or absurd ascent and descent values.
   const ascent = size * (isVertical ? 0.5 : between(0.8, style?.ascent, 1.2));
   const descent = size * (isVertical ? 0.5 : between(0.2, -(style?.descent ?? 0), 0.4));
-  const corner = (right: number, above: number) =>
-    transformed([right, above], [...along, ...up, x, y]);
-  const corners = [0, length].flatMap((right) => [corner(right, -descent), corner(right, ascent)]);
+  const fromText = combined([along[0], along[1], up[0], up[1], x, y], toPage);
   return {
     text: item.str,
     origin: [x, y],
@@ -75,7 +73,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
     font: item.fontName,
     letterEnds: (item as TextItem & Pick<DrawnText, "letterEnds">).letterEnds,
     seen: seenSymbols(item),
-    bounds: boundsOfPoints(corners.map((point) => transformed(point, toPage))),
+    bounds: boundsOfRectangle([0, -descent], [length, ascent], fromText),
   };
 }
 

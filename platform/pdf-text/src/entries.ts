@@ -1,6 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import type { DrawnText } from "./drawn-text.ts";
-import { boundsOfPoints, type Matrix, type Point, transformed } from "./geometry.ts";
+import { boundsOfRectangle, type Matrix, type Point, transformed } from "./geometry.ts";
 import type { Box } from "./painted-paths.ts";
 
 /** What is used of pdf.js's description of a form widget, or of what was typed or drawn onto a page. */
@@ -156,17 +156,13 @@ function entryAt(annotation: Annotation, text: string, toPage: Matrix): DrawnTex
   const baseline = isAtTop ? height / 2 - size : -0.3 * size;
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
   const fromMiddle: Matrix = [cos, sin, -sin, cos, (left + right) / 2, (bottom + top) / 2];
-  const corners: Point[] = [
-    [left, bottom],
-    [right, top],
-  ];
   return {
     text,
     origin: transformed([-length / 2, baseline], fromMiddle),
     angle,
     length,
     size,
-    bounds: boundsOfPoints(corners.map((corner) => transformed(corner, toPage))),
+    bounds: boundsOfRectangle([left, bottom], [right, top], toPage),
     entry: annotation.fieldType === "Btn" ? "mark" : "value",
   };
 }

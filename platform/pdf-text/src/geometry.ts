@@ -17,13 +17,27 @@ export function transformed([x, y]: Point, [a, b, c, d, e, f]: Matrix): Point {
   return [a * x + c * y + e, b * x + d * y + f];
 }
 
-/** The smallest area that contains the points. */
-export function boundsOfPoints(points: readonly Point[]): Bounds {
-  const xs = points.map((point) => point[0]);
-  const ys = points.map((point) => point[1]);
-  const x = Math.min(...xs);
-  const y = Math.min(...ys);
-  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
+/** The transformation that does the first, then the second. */
+export function combined(first: Matrix, second: Matrix): Matrix {
+  const [a, b, c, d] = second;
+  const [e, f] = transformed([first[4], first[5]], second);
+  const [g, h, i, j] = first;
+  return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, e, f];
+}
+
+/** The smallest area that contains a rectangle with these corners after a transformation. */
+export function boundsOfRectangle(
+  [left, bottom]: Point,
+  [right, top]: Point,
+  [a, b, c, d, e, f]: Matrix,
+): Bounds {
+  const [width, height] = [right - left, top - bottom];
+  return {
+    x: e + a * (a < 0 ? right : left) + c * (c < 0 ? top : bottom),
+    y: f + b * (b < 0 ? right : left) + d * (d < 0 ? top : bottom),
+    width: Math.abs(a) * width + Math.abs(c) * height,
+    height: Math.abs(b) * width + Math.abs(d) * height,
+  };
 }
 
 /** The smallest area that contains both. */

@@ -11,8 +11,6 @@ interface Line {
 
 interface PlacedText extends Line {
   drawn: DrawnText;
-  /** Where each letter begins, and where the last one ends. */
-  edges: readonly number[];
 }
 
 /** A page with more lines has charts on it, and hardly a redline. */
@@ -34,7 +32,7 @@ export function withStrikes(
   for (const group of paths.length > 0 ? byDirection(texts) : []) {
     const { angle, size } = group[0]!;
     const lines = withoutCopies(paths.flatMap((path) => lineOf(path, angle, size)));
-    if (lines.length > MAX_LINES) continue;
+    if (lines.length === 0 || lines.length > MAX_LINES) continue;
     const placed = group.map((drawn) => placedText(drawn, angle)).sort(byHeight);
     const largest = group.reduce((most, text) => Math.max(most, text.size), 0);
     for (const line of lines) {
@@ -84,8 +82,7 @@ function withoutCopies(lines: readonly Line[]): Line[] {
 
 function placedText(drawn: DrawnText, angle: number): PlacedText {
   const [start, height] = alongText(...drawn.origin, angle);
-  const edges = edgesOf(drawn).map((edge) => start + edge);
-  return { drawn, edges, start, end: start + drawn.length, height };
+  return { drawn, start, end: start + drawn.length, height };
 }
 
 /** The letters that a line strikes out, by their texts. */
@@ -102,11 +99,14 @@ function crossedBy(line: Line, texts: readonly PlacedText[]) {
   const last = crossed.reduce((most, { end }) => Math.max(most, end), -Infinity);
   const slack = TOLERANCE * (crossed[0]?.drawn.size ?? 0);
   if (line.start < first - slack || line.end > last + slack) return [];
-  return crossed.map(({ drawn, edges }) => ({
-    drawn,
-    from: nearest(edges, line.start),
-    to: nearest(edges, line.end),
-  }));
+  return crossed.map(({ drawn, start }) => {
+    const edges = edgesOf(drawn);
+    return {
+      drawn,
+      from: nearest(edges, line.start - start),
+      to: nearest(edges, line.end - start),
+    };
+  });
 }
 
 function nearest(edges: readonly number[], place: number): number {

@@ -63,7 +63,8 @@ export function cutAt(
 /** Cuts texts between amounts: those of narrow columns stand so close that pdf.js takes them for one text. */
 export function withAmountsApart(texts: readonly DrawnText[]): DrawnText[] {
   return texts.flatMap((drawn) => {
-    const places = Array.from(drawn.text.matchAll(AMOUNTS_APART), ({ index }) => index + 1);
-    return places.length > 0 && !isRightToLeft(drawn) ? cutAt(drawn, places) : drawn;
+    if (drawn.text.search(AMOUNTS_APART) < 0 || isRightToLeft(drawn)) return drawn;
+    const places = drawn.text.matchAll(AMOUNTS_APART).map(({ index }) => index + 1);
+    return cutAt(drawn, [...places]);
   });
 }
