@@ -8,6 +8,8 @@ interface Gutter {
   end: number;
 }
 
+/** A column has most of its lines begin at its edge, so only the edges with most lines are looked at. */
+const MAX_EDGES = 100;
 /** The fewest lines that make a column. */
 const MIN_LINES = 3;
 /** In letter sizes: the narrowest gutter, and the most that two lines of a column lie apart. */
@@ -34,7 +36,10 @@ export function regionsOf(pieces: readonly Piece[]): Line[][] {
 
 function* guttersIn(lines: readonly Line[]): Generator<Gutter> {
   const byEdge = Map.groupBy(lines.flat(), ({ left }) => Math.round(left / 2));
-  const edges = [...byEdge].filter(([, pieces]) => pieces.length >= MIN_LINES - 1);
+  const edges = [...byEdge]
+    .filter(([, pieces]) => pieces.length >= MIN_LINES - 1)
+    .sort(([, a], [, b]) => b.length - a.length)
+    .slice(0, MAX_EDGES);
   for (const [step, [first]] of edges.sort(([a], [b]) => a - b)) {
     const x = 2 * step - 1;
     const isCrossing = ({ left, right }: Piece) =>
