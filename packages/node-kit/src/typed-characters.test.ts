@@ -5,6 +5,7 @@ test.each([
   ['"Client" pays 4 %', "The “Client” pays 4\u00a0%.", ["“Client” pays 4\u00a0%"]],
   ["Client's", "Client's and Client’s", ["Client's", "Client’s"]],
   ["5-7", "5–7 or 5\u20117", ["5–7", "5\u20117"]],
+  ["4.1 Law", "4.1\tLaw", ["4.1\tLaw"]],
   ["Kündigung", "Kün\u00addi\u00adgung, \u00adKündigung", ["Kün\u00addi\u00adgung", "Kündigung"]],
   ["aa", "aaaaa", ["aa", "aa"]],
   ["", "a", []],

@@ -25,13 +25,14 @@ export function asTyped(text: string, { keepsLongDashes = false } = {}): string 
 const SOFT_HYPHEN = "\u00ad";
 
 /**
- * The places where a text has these words, whether typed or typeset, one after the other. Soft hyphens,
- * which nobody sees, may stand between their letters.
+ * The places where a text has these words, whether typed or typeset, one after the other. A space stands for
+ * a tab as well, and soft hyphens, which nobody sees, may stand between their letters.
  */
 export function* placesOf(words: string, text: string): Generator<{ start: number; end: number }> {
-  const wanted = asTyped(words).replaceAll(SOFT_HYPHEN, "");
+  const plain = (each: string) => asTyped(each).replaceAll("\t", " ");
+  const wanted = plain(words).replaceAll(SOFT_HYPHEN, "");
   if (wanted === "") return;
-  const typed = asTyped(text);
+  const typed = plain(text);
   const searched = typed.replaceAll(SOFT_HYPHEN, "");
   let passed = 0;
   let offset = 0;

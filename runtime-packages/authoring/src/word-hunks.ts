@@ -77,12 +77,15 @@ function withHeights(run: InlineRun): InlineRun[] {
 }
 
 /**
- * The Markdown of a new text in which the words that it shares with the old one have the old quotation marks,
- * spaces and dashes in place of plain ones, and their soft hyphens.
+ * The Markdown of a new text in which what it shares with the old one has the old quotation marks, dashes,
+ * spaces and tabs in place of plain ones, and its soft hyphens.
  */
 export function withCharactersOf(old: string, markdown: string): string {
   const [present, written] = [tokens(old), tokens(markdown)];
-  const bare = (token: string) => asTyped(token).replace(/[*\\\u00ad]/g, "");
+  const bare = (token: string) =>
+    asTyped(token)
+      .replace(/[*\\\u00ad]/g, "")
+      .replace(/^\t$/, " ");
   for (const [before, now] of commonTokens(present.map(bare), written.map(bare))) {
     written[now] = withItsCharacters(present[before]!, written[now]!);
   }
@@ -96,7 +99,8 @@ function withItsCharacters(old: string, written: string): string {
     const start = at;
     while (old[at] === "\u00ad") at++;
     const present = old[at] ?? "";
-    if (asTyped(present) !== asTyped(character)) return old.slice(start, at) + character;
+    const isTab = present === "\t" && character === " ";
+    if (!isTab && asTyped(present) !== asTyped(character)) return old.slice(start, at) + character;
     at++;
     return old.slice(start, at - 1) + (asTyped(character) === character ? present : character);
   });

@@ -317,6 +317,7 @@ test.each([
     "5 {--March--}{++April++} – net — or −5 %",
   ],
   ["a – b — c", "a – b – c", "a – b {--—--}{++–++} c"],
+  ["4.1\tEnglish law", "4.1 Scottish law", "4.1\t{--English--}{++Scottish++} law"],
   ["»Haus« und „Hof“", '"Hof" und "Hof"', "{--»Haus«--}{++»Hof«++} und „Hof“"],
   ["Das ‚alte‘ Haus", "Das 'neue' Haus", "Das {--‚alte‘--}{++‚neue‘++} Haus"],
   ["Kündi\u00adgung im Mai", "Kündigung im Juni", "Kündi\u00adgung im {--Mai--}{++Juni++}"],
