@@ -542,6 +542,9 @@ test("advice names only what the agent has", async () => {
     const refusal = await use("edit-block", { id: await idOf(words), text: "x" }).catch(String);
     expect(refusal).toMatch(/Use replace-text (?!.*edit\(\))/);
   }
+  const lease = toolsOn();
+  const edit = { id: await lease.idOf("Small ones"), text: "x" };
+  await expect(lease.use("edit-block", edit)).rejects.toThrow("is in a footnote; use replace-text");
   await expect(use("insert-block", { at: "end", text: "| a |" })).rejects.toThrow(
     "cannot be inserted as blocks yet — write it as paragraphs",
   );

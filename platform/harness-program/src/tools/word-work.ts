@@ -152,6 +152,11 @@ const ADVICE: [string, string][] = [
     "Use edit() on the block itself — for a table, its rows() and cells().",
     "Use replace-text with all set, if every copy is to change. To insert something beside it, name the block on its other side.",
   ],
+  [
+    "these edits reach the body's paragraphs, tables and cells only",
+    "use replace-text for words in it",
+  ],
+  ["is in a endnote", "is in an endnote"],
   ["add one with edit() and addTable(), or write it as paragraphs", "write it as paragraphs"],
 ];
 
