@@ -129,11 +129,23 @@ const LABEL_AND_AMOUNT =
 
 const isRow = (text: string) => COLUMN_BORDER.test(text) || LABEL_AND_AMOUNT.test(text);
 
+/** In words. A shorter cell of a table may end in a full stop, as "Rossi & Co." does. */
+const SHORTEST_SENTENCE = 7;
+
+/** Whether a table's row has a sentence, as in the tables of contracts. */
+function hasSentence(row: string): boolean {
+  return row
+    .split(/[|\n]/)
+    .map((cell) => cell.trim())
+    .some((cell) => /[.!?]$/.test(cell) && wordsOf(cell).length >= SHORTEST_SENTENCE);
+}
+
 function isUnrelated(claim: string, text: string): boolean {
-  // The few words of a table's row may name a thing otherwise than the claim. Its figures tell.
   if (isRow(text)) {
     const figures = areInRow(claim, text);
-    return figures.length > 0 && !figures.includes(true);
+    if (figures.length > 0) return !figures.includes(true);
+    // Its few words may name a thing otherwise than the claim.
+    if (!hasSentence(text)) return false;
   }
   const given = new Set(subjectsOf(withoutWordMarkup(text)));
   const wanted = [...new Set(subjectsOf(claim))];

@@ -266,7 +266,8 @@ describe("of a table's row", () => {
     ["Revenue was €13.5 million in 2025.", REVENUE_ROW],
     ["Revenue grew by 15% in 2025.", REVENUE_ROW],
     ["The company had CHF 1.35 million in cash.", CASH_ROW],
-  ])("the figures speak against %s", (claim, passage) => {
+    ["The seller insures the goods at his own expense.", `Topic | Rule\nTermination | ${NOTICE}`],
+  ])("the row speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeLessThan(0.1);
   });
 });
