@@ -134,11 +134,12 @@ test("a cell of a Word document's table comes with its headings and its row", as
   const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
   const path = join(workdir, "report.docx");
   const rows = [
+    ["Costs", "", ""],
     ["in EUR", "2024", "31.12.2025"],
     ["Legal fees", "", "5,000"],
     ["Rent", "12,000", "13,000"],
   ];
-  writeFileSync(path, docxOf([table(rows), table([rows[1]!, rows[2]!])]));
+  writeFileSync(path, docxOf([table(rows), table(rows.slice(2))]));
   const library = new DocumentLibrary({ workdir, docbundlesRoot, runtimeDir: stagedRuntime() });
   const { passages } = await library.read({ path });
   await library.close();
@@ -149,7 +150,8 @@ test("a cell of a Word document's table comes with its headings and its row", as
   const blocks = cited.map(({ target }) => {
     return { blockId: parseWorkspaceCitation(target("report.docx")).block ?? "" };
   });
-  const [headings, rent] = [rows[0]!, rows[2]!].map((row) => row.join(" | "));
+  const headings = "Costs | | / in EUR | 2024 | 31.12.2025";
+  const rent = "Rent | 12,000 | 13,000";
   expect(await lookupBlocks({ ...place.value, blocks })).toMatchObject([
     { ok: true, value: { text: rent, wholeText: "13,000", opening: `${headings}\n${rent}` } },
     { ok: true, value: { text: rent, wholeText: "13,000", opening: rent } },

@@ -9,6 +9,8 @@ export interface RowContext {
 /** In characters. Longer rows hold texts that say enough by themselves. */
 const LONGEST_ROW = 1000;
 
+const MOST_HEADING_ROWS = 3;
+
 /** A figure that neither names its column, as "Q1" and "Price from 10" do, nor is a year or in a date. */
 const AMOUNT = /^(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
 
@@ -17,15 +19,24 @@ export function rowText(cells: readonly string[]): string {
   return cells.join(" | ").replace(/\s+/g, " ").trim();
 }
 
-/** For each row of a table, what its cells need to be understood. The first row may be the headings. */
+/** For each row of a table, what its cells need to be understood. */
 export function rowContexts(rows: readonly (readonly string[])[]): RowContext[] {
   const texts = rows.map(rowText);
-  const [first = [], ...others] = rows;
-  const hasHeadings = others.length > 0 && !first.some((cell) => AMOUNT.test(cell));
-  const headings = hasHeadings && texts[0]!.length <= LONGEST_ROW ? texts[0]! : "";
-  return rows.map((cells, index) =>
-    cells.length > 1 && texts[index]!.length <= LONGEST_ROW
-      ? { row: texts[index]!, columns: index > 0 ? headings : "" }
-      : {},
-  );
+  const headingCount = headingCountOf(rows);
+  const headings = texts.slice(0, headingCount).filter(hasWords).join(" / ");
+  const columns = headings.length <= LONGEST_ROW ? headings : "";
+  return rows.map((cells, index) => {
+    const row = texts[index]!;
+    if (cells.length < 2 || !hasWords(row) || row.length > LONGEST_ROW) return {};
+    return { row, columns: index < headingCount ? "" : columns };
+  });
+}
+
+const hasWords = (text: string) => /[\p{L}\d]/u.test(text);
+
+/** How many rows a table begins with that have no amount: a title and headings. Without amounts, it is one. */
+function headingCountOf(rows: readonly (readonly string[])[]): number {
+  const firstAmounts = rows.findIndex((row) => row.some((cell) => AMOUNT.test(cell)));
+  if (firstAmounts >= 0) return Math.min(firstAmounts, MOST_HEADING_ROWS);
+  return rows.length > 1 ? 1 : 0;
 }
