@@ -125,6 +125,23 @@ test("a highlight is made, recoloured, commented on and undone, one version for 
   expect(await (await viewer.save()).listAnnotations()).toEqual([]);
 });
 
+test("what was searched for can be highlighted by keyboard", async () => {
+  const viewer = await view(await leasePdf());
+  const { page, frame } = viewer;
+  await viewer.deposit.click();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("deposit is");
+  await frame.locator(".highlight.selected").waitFor();
+  await page.keyboard.press("Escape");
+  await frame.locator(".textLayer .highlightButton").waitFor();
+  expect(await frame.locator("body").evaluate(() => String(getSelection()))).toBe("deposit is");
+  // The button for a comment comes first.
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await viewer.expectEdit("annotations.create");
+  const [made] = await (await viewer.save()).listAnnotations();
+  expect(made).toMatchObject({ type: "highlight", pageIndex: 0 });
+});
+
 test("a passage that goes on over the page's end is highlighted on both pages", async () => {
   const viewer = await view(await leasePdf());
   const { mouse } = viewer.page;

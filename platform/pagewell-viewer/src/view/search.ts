@@ -55,10 +55,15 @@ export class SearchBar {
     if (isReopened && this.#query.value) this.#find("highlightallchange");
   }
 
+  /** Leaves the current match selected, so that it can be highlighted or copied without a mouse. */
   close(): void {
+    const { events, scroller } = this.#pages;
     this.element.hidden = true;
-    this.#pages.events.dispatch("findbarclose", { source: this });
-    this.#pages.scroller.focus();
+    const match = matchIn(scroller);
+    // The marks go with this event, and the text that they were drawn in is made anew.
+    if (match) events.on("updatetextlayermatches", () => select(match), { once: true });
+    events.dispatch("findbarclose", { source: this });
+    scroller.focus();
   }
 
   findAgain(backwards: boolean): void {
@@ -88,4 +93,35 @@ export class SearchBar {
     else if (state === FindState.NOT_FOUND) this.#count.textContent = "No matches";
     else if (total > 0 && current > 0) this.#count.textContent = `${current} of ${total}`;
   }
+}
+
+/** An offset in a line of a page's text. */
+interface TextPlace {
+  line: Element;
+  offset: number;
+}
+
+/** Where the current match begins and ends, unless it is in typed text. */
+function matchIn(scroller: Element): [TextPlace, TextPlace] | undefined {
+  const marks = scroller.querySelectorAll(".textLayer .highlight.selected");
+  const [first, last] = [marks[0], marks[marks.length - 1]];
+  if (!first || !last) return undefined;
+  const end = placeOf(last);
+  return [placeOf(first), { ...end, offset: end.offset + last.textContent.length }];
+}
+
+function placeOf(mark: Element): TextPlace {
+  const line = mark.parentElement!;
+  const before = document.createRange();
+  before.setStart(line, 0);
+  before.setEndBefore(mark);
+  return { line, offset: String(before).length };
+}
+
+/** Selects text, and takes the keyboard to its page, whose buttons for selected text come next. */
+function select([from, to]: [TextPlace, TextPlace]): void {
+  const [start, end] = [from.line.firstChild, to.line.firstChild];
+  if (!start || !end) return;
+  getSelection()?.setBaseAndExtent(start, from.offset, end, to.offset);
+  from.line.closest<HTMLElement>(".textLayer")?.focus({ preventScroll: true });
 }
