@@ -172,16 +172,27 @@ function filled(shell: XmlElement, content: readonly XmlElement[]): XmlElement {
 
 function runContent(leaves: readonly Leaf[]): XmlElement[] {
   const content: XmlElement[] = [];
+  let texts: XmlElement[] = [];
+  const endText = () => {
+    if (texts.length > 0) content.push(joined(texts));
+    texts = [];
+  };
   for (const { element: next } of leaves) {
-    const last = content.at(-1);
-    if (last && isText(last) && isText(next)) {
-      const texts = [characterDataOf(last), characterDataOf(next)] as const;
-      const origins = [...originsOf(last, texts[0]), ...originsOf(next, texts[1])];
-      content[content.length - 1] = withOrigins(textElement(texts.join("")), origins);
-    } else content.push(next);
+    if (isText(next)) texts.push(next);
+    else {
+      endText();
+      content.push(next);
+    }
   }
+  endText();
   const isDeleted = leaves[0]!.wrappers.some(({ name }) => name === "w:del");
   return content.map((each) => namedForDeletion(each, isDeleted));
+}
+
+function joined(texts: readonly XmlElement[]): XmlElement {
+  if (texts.length === 1) return texts[0]!;
+  const origins = texts.flatMap((each) => originsOf(each, characterDataOf(each)));
+  return withOrigins(textElement(texts.map(characterDataOf).join("")), origins);
 }
 
 function isText({ name }: XmlElement): boolean {

@@ -167,7 +167,7 @@ function copyOf(
     if (!isInBody || !note || !source || copiedNotes.has(note)) return undefined;
     copiedNotes.add(note);
     state = updateSidePart(state, `${kind}s`, (root) =>
-      elementsOf(root).length > 0 ? root : withChildren(root, separators(kind)),
+      root.children.length > 0 ? root : withChildren(root, separators(kind)),
     );
     const copied = copyOf(
       { state: excerpt.state, part: source, blocks: elementsOf(note) },

@@ -23,12 +23,16 @@ export function styleCopier(source: PackageState, document: PackageState): Style
   const nameOf = ({ type, name }: Style) => `${type} ${name.toLowerCase()}`;
   const ids = new Map(all.toReversed().map((style) => [nameOf(style), style.id]));
   const taken = new Set(all.map(({ id }) => id));
+  /** The last number that was added to an id. */
+  const counts = new Map<string, number>();
   const copies: XmlElement[] = [];
 
   function copy(style: Style, base: Style | undefined): void {
     const stem = style.id.replace(/[^\p{L}\p{N}]/gu, "") || "Style";
+    let number = counts.get(stem) ?? 1;
     let id = stem;
-    for (let number = 2; taken.has(id); number++) id = `${stem}-${number}`;
+    while (taken.has(id)) id = `${stem}-${++number}`;
+    counts.set(stem, number);
     taken.add(id);
     ids.set(nameOf(style), id);
     copies.push(

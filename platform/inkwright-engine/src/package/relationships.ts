@@ -46,9 +46,9 @@ export function addRelationship(
   { type, target, external }: { type: string; target: string; external?: boolean },
 ): { state: PackageState; id: string } {
   const others = relationshipsOf(state, source);
-  const taken = new Set(others.map(({ id }) => id));
-  let number = taken.size + 1;
-  while (taken.has(`rId${number}`)) number++;
+  let number = others.length + 1;
+  const isTaken = (id: string) => others.some((other) => other.id === id);
+  while (isTaken(`rId${number}`)) number++;
   const id = `rId${number}`;
   const listPart = listPartOf(source);
   const known = partXml(state, listPart);
