@@ -9,8 +9,8 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** A system whose opener always fails, with a fake browser that records its arguments. */
-function systemWithoutOpener({ browser }: { browser: string }) {
+/** A system whose opener fails after `opener`, with a fake browser that records its arguments. */
+function systemWithoutOpener({ opener = "", browser }: { opener?: string; browser: string }) {
   const folder = temporaryFolder();
   const command = (name: string, script: string) => {
     const path = join(folder, name);
@@ -18,7 +18,7 @@ function systemWithoutOpener({ browser }: { browser: string }) {
     chmodSync(path, 0o755);
     return path;
   };
-  command(process.platform === "darwin" ? "open" : "xdg-open", "exit 3");
+  command(process.platform === "darwin" ? "open" : "xdg-open", `${opener}\nexit 3`);
   const shown = join(folder, "shown");
   vi.stubEnv("PATH", folder + delimiter + process.env.PATH);
   vi.stubEnv("DISPLAY", ":0");
@@ -44,4 +44,16 @@ test("an address that no program can open is refused with a sentence", async () 
     "No program on this computer opens such links.",
   );
   expect(shown()).not.toContain("mailto:");
+});
+
+test("a page also opens when the opener fails only after a while", async () => {
+  const opened = join(temporaryFolder(), "opened");
+  const { system, shown } = systemWithoutOpener({
+    opener: `until [ -e '${opened}' ]; do sleep 0.1; done`,
+    browser: "exit 0",
+  });
+  await system.openExternal("https://outside.example/terms");
+  expect(shown()).toBe("");
+  writeFileSync(opened, "");
+  await vi.waitUntil(() => shown().includes("https://outside.example/terms"), { timeout: 30_000 });
 });

@@ -13,7 +13,7 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
   win32: ["rundll32", "url.dll,FileProtocolHandler"],
 };
 
-/** How long the opener is watched for a failure; it may live as long as the program that it started. */
+/** How long a failure is waited for, as an opener may live as long as the program that it started. */
 const OPENING_TIME_MS = 3_000;
 
 /** Opens addresses and files with the system's opener command. */
@@ -54,15 +54,23 @@ export class DesktopSystem implements SystemPrograms {
     return this.#drawThumbnail(path, longerSide);
   }
 
-  /** Opens an address or an absolute path. Throws when no program can. */
-  async #openWithSystem(target: string): Promise<void> {
+  /**
+   * Opens an address or an absolute path. Throws when no program can. On a busy machine an opener may
+   * fail later than that is waited for; the next program is then still tried.
+   */
+  #openWithSystem(target: string): Promise<void> {
+    const isWaitedFor = once(AbortSignal.timeout(OPENING_TIME_MS), "abort").then(() => {});
+    return Promise.race([this.#tryPrograms(target), isWaitedFor]);
+  }
+
+  async #tryPrograms(target: string): Promise<void> {
     const [command, ...options] = OPENERS[process.platform] ?? ["xdg-open"];
-    if (await starts(command!, [...options, target], this.#env)) return;
+    if (await succeeds(command!, [...options, target], this.#env)) return;
     const isForBrowser = /^https?:|\.(pdf|md|txt)$/i.test(target);
     if (
       isForBrowser &&
       hasDisplay() &&
-      (await starts(browserPath(), browserOptions(target), this.#env))
+      (await succeeds(browserPath(), browserOptions(target), this.#env))
     )
       return;
     if (/^https?:/i.test(target)) {
@@ -83,18 +91,16 @@ function browserOptions(target: string): string[] {
   return [...superuserOptions(), "--no-first-run", "--no-default-browser-check", target];
 }
 
-/** Whether a program exits with 0, or is still running after `OPENING_TIME_MS`. */
-async function starts(
+/** Whether a program exits with 0. */
+async function succeeds(
   command: string,
   options: readonly string[],
   env: NodeJS.ProcessEnv,
 ): Promise<boolean> {
   const child = spawn(command, options, { env, detached: true, stdio: "ignore" });
   child.unref();
-  const started = AbortSignal.timeout(OPENING_TIME_MS);
-  const exit = once(child, "exit").then(
+  return once(child, "exit").then(
     ([code]) => code === 0,
     () => false,
   );
-  return Promise.race([exit, once(started, "abort").then(() => true)]);
 }
