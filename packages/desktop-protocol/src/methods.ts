@@ -211,7 +211,7 @@ export const DESKTOP_METHODS = {
   previewDeskDocument: nativeViewer(z.tuple([slot, path, text]))<void>(),
   /** (slot, whether a document with unsaved edits stays). Returns whether the slot is empty now. */
   releaseViewerDocument: nativeViewer(paddedTuple([slot, z.boolean().optional()]))<boolean>(),
-  /** (job, mount key) of each document that has a tab. Views that were left for others are closed. */
+  /** (job, mount key) of each document that has had a tab. Views that were left for others are closed. */
   setDocumentTabs: nativeViewer(z.tuple([z.array(z.tuple([agentId, text]))]))<void>(),
   viewerPage: nativeViewer(z.tuple([slot]))<ViewerPageReport | null>(),
   canvasKeyboard: nativeViewer(none)<result.CanvasKeyboard>(),

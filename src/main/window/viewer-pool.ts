@@ -83,7 +83,7 @@ export class ViewerPool {
     return !this.#attached.has(slot) || slot.release(unlessEdited);
   }
 
-  /** Takes a slot's document off the screen. If it has a tab, it can come back as it is. */
+  /** Takes a slot's document off the screen. If it has had a tab, it can come back as it is. */
   async putAside(index: number): Promise<void> {
     const slot = this.slot(index);
     if (this.#attached.has(slot)) await slot.putAside(this.#kept);

@@ -19,14 +19,18 @@ export const selectedCanvas = derive([canvases, selectedAgentId], (all, agentId)
   agentId === undefined ? undefined : all.get(agentId),
 );
 
-/** The job and the mount key of each document on a tab, whichever of its versions the tab shows. */
+/** The job, the path and the mount key of each document on a tab, whichever of its versions the tab shows. */
 export const documentTabs = derive(
   [canvases],
   (all) =>
     [...all].flatMap(([agentId, { tabs }]) =>
-      tabs.flatMap(({ entry }): [agentId: string, mountKey: string][] =>
+      tabs.flatMap(({ entry }) =>
         entry.kind === "document"
-          ? [[agentId, mountKey({ ...entry, version: undefined }, agentId)]]
+          ? {
+              agentId,
+              docPath: entry.docPath,
+              mountKey: mountKey({ ...entry, version: undefined }, agentId),
+            }
           : [],
       ),
     ),

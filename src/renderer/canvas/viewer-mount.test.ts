@@ -8,7 +8,7 @@ import { authStatus } from "../shared/account-status.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { canvasWindow, JOB, tabIdAt } from "../testing/canvas-window.ts";
 import { closeTab, recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
-import { panelError, topDocument, topMountKey } from "./canvas-store.ts";
+import { documentTabs, panelError, topDocument, topMountKey } from "./canvas-store.ts";
 import { announcedContext, paneSize } from "./context-announcer.ts";
 import { listVersions } from "./document-reads.ts";
 import { loadedDocument } from "./on-screen.ts";
@@ -115,7 +115,7 @@ test("a PDF that changed on disk is mounted again at its page, once", async () =
   ]);
 });
 
-test("a document that comes back is where the person left it, for as long as it has a tab", async () => {
+test("a document that comes back is where the person left it, also after its tab was closed", async () => {
   const desktop = viewing(["b.pdf", "a.pdf"], {
     mountViewerDocument: () => ({ known: false, resumed: "view" }),
     setDocumentTabs: () => {},
@@ -133,7 +133,12 @@ test("a document that comes back is where the person left it, for as long as it 
   ]);
   selectVersion(3);
   closeTab(tabIdAt(0));
-  await expect.poll(() => desktop.setDocumentTabs.mock.lastCall).toEqual([[[JOB, "job a.pdf"]]]);
+  await expect.poll(() => documentTabs.get().length).toBe(1);
+  const mounts = [
+    [JOB, "job b.pdf"],
+    [JOB, "job a.pdf"],
+  ];
+  expect(desktop.setDocumentTabs.mock.lastCall).toEqual([mounts]);
 });
 
 test("a text is as its person has left it when they sign in again, but not for the next one", () => {

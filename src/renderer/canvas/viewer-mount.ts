@@ -42,13 +42,25 @@ export function startViewerMount(): () => void {
       panelError.set(undefined);
       setLiveDocument(null);
     }),
-    documentTabs.subscribe(() => {
-      const tabs = documentTabs.get();
-      forgetOtherTexts(new Set(tabs.map(([, key]) => key)));
-      desktop().setDocumentTabs(tabs).catch(reportAs("setDocumentTabs"));
-    }),
+    keepWhatTabsLeave(),
     keepTextsToTheirPerson(),
   );
+}
+
+/**
+ * Keeps the history of each document that has had a tab. Everything is saved at once, so who has deleted
+ * a text by mistake and closed its tab can take that back only there.
+ */
+function keepWhatTabsLeave(): () => void {
+  const latestMounts = new Map<string, [agentId: string, mountKey: string]>();
+  return documentTabs.subscribe(() => {
+    for (const { agentId, docPath, mountKey } of documentTabs.get()) {
+      latestMounts.set(`${agentId} ${docPath}`, [agentId, mountKey]);
+    }
+    const mounts = [...latestMounts.values()];
+    forgetOtherTexts(new Set(mounts.map(([, mountKey]) => mountKey)));
+    desktop().setDocumentTabs(mounts).catch(reportAs("setDocumentTabs"));
+  });
 }
 
 /** Forgets the texts that were left, with all that was ever deleted from them, when another person signs in. */
