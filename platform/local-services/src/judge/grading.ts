@@ -52,13 +52,24 @@ function afterUnsureEnd(claim: string): string {
   return claim.slice(sentenceSpans(claim, { endIfUnsure: true }).at(-1)?.start);
 }
 
-/** How likely it is that one of several passages has something that a claim relies on. */
-export function relevance(claim: string, passage: string): number {
+/** How likely it is that one of these passages has something that a claim relies on. */
+export function relevance(claim: string, passage: string, passages: readonly string[]): number {
   if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
   const read = readPassages([passage]);
   const clauses = clausesOf(claim);
   if ([claim, ...clauses].some((part) => isStated(part, read))) return YES;
-  return clauses.every((clause) => isUnrelated(clause, passage)) ? NO : CANNOT_TELL;
+  const others = passages.filter((other) => other !== passage);
+  const isNeeded = (clause: string) =>
+    !isUnrelated(clause, passage) || addsFigure(clause, passage, others);
+  return clauses.some(isNeeded) ? CANNOT_TELL : NO;
+}
+
+/** Whether a figure of a claim, such as a sum, comes from a table's row together with others, but from none alone. */
+function addsFigure(claim: string, row: string, others: readonly string[]): boolean {
+  if (!isRow(row)) return false;
+  const inOthers = others.map((other) => areInRow(claim, other));
+  const inAll = areInRow(claim, [row, ...others].join("\n"));
+  return inAll.some((isThere, at) => isThere && !inOthers.some((found) => found[at]));
 }
 
 /** Whether each sentence of a claim, or else each of its clauses, is one of the sentences. */
@@ -141,17 +152,15 @@ function hasSentence(row: string): boolean {
 }
 
 function isUnrelated(claim: string, text: string): boolean {
-  if (isRow(text)) {
-    const figures = areInRow(claim, text);
-    if (figures.length > 0) return !figures.includes(true);
-    // Its few words may name a thing otherwise than the claim.
-    if (!hasSentence(text)) return false;
-  }
   const given = new Set(subjectsOf(withoutWordMarkup(text)));
   const wanted = [...new Set(subjectsOf(claim))];
   const found = wanted.filter((stem) => given.has(stem) || haveSynonym(given, stem));
   if (found.some(isAmount)) return false;
-  return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
+  if (!isRow(text)) return wanted.length > 0 && found.length / wanted.length <= UNRELATED;
+  // The few words of a table's row may name a thing otherwise than the claim.
+  const figures = areInRow(claim, text);
+  if (figures.includes(true) || (figures.length === 0 && !hasSentence(text))) return false;
+  return found.length / Math.min(wanted.length, given.size) <= UNRELATED;
 }
 
 /** Languages that between them read a figure in every way: "1.125", "1,125" and "1 125". */

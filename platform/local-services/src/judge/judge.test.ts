@@ -295,6 +295,54 @@ test("passages that are judged together support a claim together, each for its o
   expect(answers.relevant2!.noul).toBeLessThan(0.3);
 });
 
+test("rows of tables that are judged together each have their part", () => {
+  const passage = `[1] ledger.pdf, page 1:
+Date | Supplier | Amount
+04/01/2026 | Rossi & Co. | 1,663.40
+
+[2] suppliers.docx:
+Supplier | City
+Rossi & Co. | Milan
+Milan
+
+[3] ledger.pdf, page 2:
+Date | Supplier | Amount
+05/02/2026 | Hofmann | 2,750.00`;
+  const claim = "Rossi & Co. of Milan was paid EUR 1,663.40 on 4 January 2026.";
+  const answers = judge(
+    { claim, passage },
+    {
+      supported: SUPPORTED,
+      relevant0: relevant(1),
+      relevant1: relevant(2),
+      relevant2: relevant(3),
+    },
+  );
+  expect(answers.supported!.noul).toBeGreaterThanOrEqual(0.1);
+  expect(answers.relevant0!.noul).toBeGreaterThanOrEqual(0.3);
+  expect(answers.relevant1!.noul).toBeGreaterThanOrEqual(0.3);
+  expect(answers.relevant2!.noul).toBeLessThan(0.3);
+});
+
+test("rows of a table are relevant to their sum", () => {
+  const amounts = ["1,663.40", "2,750.00", "980.10", "12.25"];
+  const passage = amounts
+    .map(
+      (amount, at) => `[${at + 1}] a.pdf, page 1:\nSupplier | Amount\nSupplier ${at} | ${amount}`,
+    )
+    .join("\n\n");
+  const questions = {
+    supported: SUPPORTED,
+    ...Object.fromEntries(amounts.map((_, at) => [`relevant${at}`, relevant(at + 1)])),
+  };
+  const grades = (claim: string) =>
+    Object.values(judge({ claim, passage }, questions)).map(({ noul }) => noul);
+  for (const sum of ["5,405.75", "about 5,400"]) {
+    expect(Math.min(...grades(`Altogether, the suppliers got ${sum}.`)), sum).toBeGreaterThan(0.3);
+  }
+  expect(grades("Altogether, the suppliers got 6,405.75.")[0]).toBeLessThan(0.1);
+});
+
 test("a passage that goes on with another one is not taken for a rule of its own", () => {
   const passage = `[1] lease.docx:\nIf the rent is late:\n\n[2] lease.docx:\nThe tenant pays interest.`;
   const answers = judge(

@@ -20,21 +20,54 @@ const YEAR = /(?<!\d)(?:19|20)\d\d(?![.,]?\d)/g;
 /** A quarter, half or year in short: "Q1" and "FY25". */
 const SHORT_PERIOD = /(?<![\p{L}\d])(?:[HQ][1-4]|FY\s?\d\d)(?![\p{L}\d])/gu;
 
-/**
- * For each figure of a claim, whether it may come from those of a table's row. When they hold may be said
- * in the table's title only, so dates don't count.
- */
-export function areInRow(claim: string, row: string): boolean[] {
-  const undated = withDates(claim, () => " ")
+function withoutDates(text: string): string {
+  return withDates(text, () => " ")
     .replace(YEAR, " ")
     .replace(SHORT_PERIOD, " ");
-  const given = new Set([
-    ...amountsIn(row),
-    ...datesInFigures(row),
-    ...spelledFigures(row, languageOf(row)),
-  ]);
-  const hasRates = row.includes("%");
-  return amountsIn(undated).map((figure) => mayComeFrom(given, figure, { claim, hasRates }));
+}
+
+/**
+ * For each figure of a claim, whether it may come from those of a table's row, or of several rows. When they
+ * hold may be said in the table's title only, so dates don't count.
+ */
+export function areInRow(claim: string, row: string): boolean[] {
+  // "The two payments" counts rows.
+  const counts = row.split("\n").map((_, index) => String(index + 1));
+  const figures = {
+    named: new Set([
+      ...counts,
+      ...amountsIn(row),
+      ...datesInFigures(row),
+      ...spelledFigures(row, languageOf(row)),
+    ]),
+    amounts: [...columnSumsOf(row), ...amountsIn(withoutDates(row)).map(Number)],
+    hasRates: row.includes("%"),
+  };
+  return amountsIn(withoutDates(claim)).map((figure) => mayComeFrom(figures, figure, claim));
+}
+
+/** What a table's row has, or several rows. Nobody adds up the figures of dates, nor the number of rows. */
+interface RowFigures {
+  named: ReadonlySet<string>;
+  amounts: readonly number[];
+  hasRates: boolean;
+}
+
+const LONG_WORD = /\p{L}{4}/u;
+
+/** The sum of the amounts in each column, if there are several rows. */
+function columnSumsOf(rows: string): number[] {
+  const columns: number[][] = [];
+  for (const line of rows.split("\n").filter((line) => line.includes("|"))) {
+    for (const [column, cell] of line.split("|").entries()) {
+      const isAmount = !LONG_WORD.test(cell) && withoutDates(cell) === cell;
+      const [amount] = isAmount ? amountsIn(cell) : [];
+      if (amount) columns[column] = [...(columns[column] ?? []), Number(amount)];
+    }
+  }
+  return columns.flatMap((amounts) =>
+    amounts.length > 1 ? amounts.reduce((sum, amount) => sum + amount, 0) : [],
+  );
 }
 
 /** The figures of a text in which three digits after a single separator are thousands. */
@@ -50,18 +83,19 @@ function amountsIn(text: string): string[] {
  * others as their sum, difference, mean or share, or as an amount and its tax. An empty cell is a zero.
  */
 function mayComeFrom(
-  row: ReadonlySet<string>,
+  { named, amounts, hasRates }: RowFigures,
   figure: string,
-  { claim, hasRates }: { claim: string; hasRates: boolean },
+  claim: string,
 ): boolean {
   const value = Number(figure);
   const isRounded = ROUNDED.test(claim) || countsInMultiples(claim);
-  const slack = isRounded ? lastPlace(figure) : Math.min(lastPlace(figure), 1) / 2;
+  // Some cut off the cents instead of rounding them.
+  const slack = isRounded ? lastPlace(figure) : Math.min(lastPlace(figure), 1);
   const units = isRounded ? ALL_UNITS : UNITS;
   const isNear = (other: number) =>
-    units.some((unit) => Math.abs(Math.abs(other) * unit - value) <= slack);
-  const values = [...row].slice(0, MOST_FIGURES).map(Number);
-  if (value === 0 || row.has(figure) || values.some(isNear)) return true;
+    units.some((unit) => Math.abs(Math.abs(other) * unit - value) < slack);
+  const values = amounts.slice(0, MOST_FIGURES);
+  if (value === 0 || named.has(figure) || values.some(isNear)) return true;
   const isShare = SHARE.test(claim);
   return values.some((one, at) =>
     values.slice(at + 1).some((other) => {
