@@ -48,6 +48,16 @@ test.each<[string, (listing: PromiseWithResolvers<AgentDescriptor[]>) => void, s
   await expect.poll(() => toast.elements().length > 0).toBe(ids.length === 1);
 });
 
+test("there are no tasks only once they have been listed", async () => {
+  const listing = Promise.withResolvers<AgentDescriptor[]>();
+  await openWindow([], { listAgents: () => listing.promise });
+  const none = page.getByText("No tasks yet.");
+  await expect.element(page.getByRole("button", { name: "New task" })).toBeVisible();
+  expect(none.elements()).toEqual([]);
+  listing.resolve([]);
+  await expect.element(none).toBeVisible();
+});
+
 test("a stored job is resumed before its transcript is fetched, and is seen only once it runs", async () => {
   const stored = { status: "idle-resumable", state: undefined } as const;
   const missing = new IpcError({ code: "not-found", message: "ENOENT", path: "b.pdf" });

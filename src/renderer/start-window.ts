@@ -23,7 +23,7 @@ import {
   userDataStrandedToast,
 } from "./shared/app-toasts.ts";
 import { connectDesktop, desktop } from "./shared/desktop.ts";
-import { agents } from "./shared/jobs.ts";
+import { agents, areAgentsListed } from "./shared/jobs.ts";
 import { selectedAgentId, transcript } from "./shared/selection.ts";
 import { stopAll, watch } from "./shared/store.ts";
 
@@ -72,6 +72,7 @@ function listAgents(whileRunning: WhileRunning): (change: AgentsChange) => void 
         const changes = held ?? [];
         held = undefined;
         agents.set(changes.reduce((list, change) => change(list), listed));
+        areAgentsListed.set(true);
       }),
     );
   return (change) => (held ? held.push(change) : agents.update(change));

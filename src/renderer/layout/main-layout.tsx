@@ -7,7 +7,7 @@ import { NoticeDialog, SidebarAccount, WindowGate } from "../account/account-scr
 import { DiskConflictQuestion } from "../canvas/canvas-panel.tsx";
 import { listedAgents, requestDelete } from "../jobs/job-deletion.ts";
 import { selectAgent, startNewJob } from "../jobs/navigation.ts";
-import { inboxItems } from "../shared/jobs.ts";
+import { areAgentsListed, inboxItems } from "../shared/jobs.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { useStore } from "../shared/store.ts";
 import { JobPanes } from "./job-panes.tsx";
@@ -43,7 +43,7 @@ function Workbench() {
   return (
     <div className="relative flex min-h-0 flex-1">
       <Sidebar {...sidebar} width={width} onResize={setWidth} footer={<SidebarAccount />}>
-        <JobList />
+        {useStore(areAgentsListed) && <JobList />}
       </Sidebar>
       <SidebarToolbar {...sidebar} onToggle={toggle} />
       <main className="flex min-w-0 flex-1">

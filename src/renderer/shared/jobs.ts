@@ -5,6 +5,9 @@ import { createStore } from "./store.ts";
 /** All jobs, in the order of the first listing, with later ones at the end. */
 export const agents = createStore<readonly AgentDescriptor[]>([]);
 
+/** Whether the jobs have been listed. Until then nobody can say that there are none. */
+export const areAgentsListed = createStore(false);
+
 /** What the jobs need the person's attention for. */
 export const inboxItems = createStore<readonly InboxItem[]>([]);
 
