@@ -278,6 +278,25 @@ test("selected text is reported with its page, and selecting all copies every pa
   await expect.poll(() => viewer.run(() => navigator.clipboard.readText())).toContain("Section 30");
 });
 
+test.each([
+  ["past the end of a line", 1],
+  ["backwards past its start", -1],
+])("a quick drag %s takes the last word whole", async (_, direction) => {
+  const viewer = await view(await leasePdf());
+  const sentence = "The deposit is paid back in full.";
+  const line = viewer.pdfPage(1).getByText(sentence);
+  const { x, y, width, height } = (await line.boundingBox())!;
+  const { mouse } = viewer.page;
+  const moveTo = (fromMiddle: number) =>
+    mouse.move(x + width / 2 + direction * fromMiddle, y + height / 2);
+  await moveTo(1 - width / 2);
+  await mouse.down();
+  await moveTo(width / 2 - 40);
+  await moveTo(width / 2 + 60);
+  await mouse.up();
+  expect(await line.evaluate(() => String(getSelection()))).toBe(sentence);
+});
+
 test("a document's scripts never run and its links never replace the viewer", async () => {
   const bytes = await alteredLease((pdf) => {
     const script = { S: "JavaScript", JS: PDFString.of("app.alert('ran')") };
