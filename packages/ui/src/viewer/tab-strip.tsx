@@ -136,8 +136,12 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
   );
 }
 
-/** A path that is too long loses its folders first, from their start, so that the file's name stays in view. */
-function TabLabel({ text }: { text: string }) {
+/**
+ * A path that is too long loses its folders first, from their start, so that the file's name stays in view. Of a
+ * document outside the task's folder, only the name is shown.
+ */
+function TabLabel({ text: path }: { text: string }) {
+  const text = path.startsWith("/") ? path.slice(path.lastIndexOf("/") + 1) : path;
   const nameStart = text.lastIndexOf("/") + 1;
   return (
     <span className="flex max-w-40 whitespace-pre">

@@ -54,8 +54,9 @@ export function describeShownVersion(
     return described("History unavailable");
   }
   if (observed === undefined) return described("Version history");
-  const isCurrent = observed === currentVersionOf(listing.versions);
-  return isCurrent ? described("Current") : described(`Revision ${observed}`, true);
+  const current = currentVersionOf(listing.versions) ?? Number.POSITIVE_INFINITY;
+  // After a save, the list of before it stays until the next one comes.
+  return observed >= current ? described("Current") : described(`Revision ${observed}`, true);
 }
 
 /**

@@ -62,6 +62,14 @@ test("nothing is said about the version of a document that is still opening", as
   await expect.element(button("Current")).toBeEnabled();
 });
 
+test("a save brings no doubt whether the newest version is shown, while the list is made anew", async () => {
+  const { update } = await showToolbar();
+  await expect.element(button("Current")).toBeEnabled();
+  await update({ mount: { known: true, version: 6 } });
+  await expect.element(button("Current")).toBeEnabled();
+  await expect.element(page.getByRole("status")).toBeEmptyDOMElement();
+});
+
 test("a damaged file without a history says so, and offers none", async () => {
   await showToolbar({ mount: { known: false }, listVersions: async () => [] });
   await expect.element(button("History unavailable")).toBeDisabled();
