@@ -2,6 +2,7 @@ import { blocksOf } from "../model/blocks.ts";
 import { type ListItem, type ListReader, listReaderOf } from "../model/numbering.ts";
 import { propertyValue, valued } from "../model/properties.ts";
 import { mustLocate } from "../model/stories.ts";
+import { type Style, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
@@ -14,8 +15,13 @@ const LEVEL_PARTS = ["start", "numFmt", "lvlRestart", "isLgl", "suff", "lvlText"
 
 /** Brings lists of one document into another. */
 export interface ListCopier {
-  /** The numbering of a paragraph's copy, whose style is `style`, unless that has the like. */
+  /**
+   * The numbering of a paragraph's copy, whose style is `style`. What is numbered by its style has none if that is
+   * numbered there, too.
+   */
   numberingFor(paragraph: XmlElement, style: XmlElement | undefined): XmlElement | undefined;
+  /** The numbering of a paragraph style's copy. */
+  numberingOfStyle(style: Style): XmlElement | undefined;
   /** Adds the lists that were copied to the other document. */
   withCopies(state: PackageState): PackageState;
 }
@@ -47,22 +53,32 @@ export function listCopier(
     return numId;
   }
 
-  function hasLikeByStyle({ kind, level }: ListItem, style: XmlElement | undefined): boolean {
-    const properties = element("w:pPr", undefined, style ? [style] : []);
-    const given = readCopy(element("w:p", undefined, [properties]));
-    return given?.kind === kind && given.level === level;
+  function numberingIn(owner: XmlElement, item: ListItem | null): XmlElement | undefined {
+    if (item) return numberingOf(item.level, listFor(item));
+    const isTakenOut = propertyValue(child(child(owner, "w:pPr"), "w:numPr"), "w:numId") === "0";
+    return isTakenOut ? numberingOf(0, "0") : undefined;
+  }
+
+  function isNumberedThere(paragraph: XmlElement, style: XmlElement | undefined): boolean {
+    const [item, ofStyle] = [read(paragraph), itemOfStyle(read, styleIdOf(paragraph))];
+    if (!item || item.numId !== ofStyle?.numId || item.level !== ofStyle.level) return false;
+    const there = itemOfStyle(readCopy, style?.attributes["w:val"]);
+    return there?.kind === item.kind && there.level === item.level;
   }
 
   return {
-    numberingFor(paragraph, style) {
-      const item = read(paragraph);
-      if (item)
-        return hasLikeByStyle(item, style) ? undefined : numberingOf(item.level, listFor(item));
-      const own = child(child(paragraph, "w:pPr"), "w:numPr");
-      return propertyValue(own, "w:numId") === "0" ? numberingOf(0, "0") : undefined;
-    },
+    numberingFor: (paragraph, style) =>
+      isNumberedThere(paragraph, style) ? undefined : numberingIn(paragraph, read(paragraph)),
+    numberingOfStyle: ({ id, element: style }) =>
+      child(child(style, "w:pPr"), "w:numPr") && numberingIn(style, itemOfStyle(read, id)),
     withCopies: (state) => addLists(state, copies),
   };
+}
+
+/** The place in a list that a style gives to its paragraphs. */
+function itemOfStyle(read: ListReader, id: string | undefined): ListItem | null {
+  const properties = element("w:pPr", undefined, id ? [valued("w:pStyle", id)] : []);
+  return read(element("w:p", undefined, [properties]));
 }
 
 function numberingOf(level: number, numId: string): XmlElement {

@@ -1,3 +1,4 @@
+import { inSchemaOrder } from "../model/properties.ts";
 import { child, element, elementsOf, type XmlElement } from "../xml/tree.ts";
 
 const names = (list: string) => new Set(list.split(" ").map((name) => `w:${name}`));
@@ -34,7 +35,7 @@ export function plainProperties(
 ): XmlElement[] {
   const kept = elementsOf(child(owner, name)).filter((each) => PROPERTIES[name]!.has(each.name));
   const all = [...added.flatMap((each) => each ?? []), ...kept.map(plainProperty)];
-  return all.length > 0 ? [element(name, undefined, all)] : [];
+  return all.length > 0 ? [element(name, undefined, inSchemaOrder(name, all))] : [];
 }
 
 /** A property with nothing but values in it, and no ids or names of authors. */

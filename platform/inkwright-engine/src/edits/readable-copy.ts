@@ -111,8 +111,8 @@ export function copyAsRead(
   destination: Destination,
   editing: Editing,
 ): ReadableCopy {
-  const styles = styleCopier(excerpt.state, document);
   const lists = listCopier(excerpt.state, document, destination.paragraph);
+  const styles = styleCopier(excerpt.state, document, lists);
   const newDrawingId = drawingIdsFor(document);
   const missing: XmlElement[] = [];
   const shared = { styles, lists, newDrawingId, missing };

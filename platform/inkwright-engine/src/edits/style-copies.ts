@@ -3,6 +3,7 @@ import { valued } from "../model/properties.ts";
 import { type Style, type StyleType, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { childrenNamed, element, withAppended, type XmlElement } from "../xml/tree.ts";
+import type { ListCopier } from "./list-copies.ts";
 import { plainProperties } from "./plain-properties.ts";
 
 /** Brings styles of one document into another. */
@@ -17,7 +18,11 @@ export interface StyleCopier {
 }
 
 /** Reads the styles of both documents once, as there may be thousands. */
-export function styleCopier(source: PackageState, document: PackageState): StyleCopier {
+export function styleCopier(
+  source: PackageState,
+  document: PackageState,
+  lists: ListCopier,
+): StyleCopier {
   const { chain } = styleSheetOf(source);
   const { all } = styleSheetOf(document);
   const nameOf = ({ type, name }: Style) => `${type} ${name.toLowerCase()}`;
@@ -40,7 +45,10 @@ export function styleCopier(source: PackageState, document: PackageState): Style
         valued("w:name", style.name),
         ...(base ? [valued("w:basedOn", ids.get(nameOf(base))!)] : []),
         element("w:qFormat"),
-        ...lookOf(style.element),
+        ...lookOf(
+          style.element,
+          style.type === "paragraph" ? lists.numberingOfStyle(style) : undefined,
+        ),
         ...childrenNamed(style.element, "w:tblStylePr").map((part) =>
           element("w:tblStylePr", { "w:type": part.attributes["w:type"] ?? "" }, lookOf(part)),
         ),
@@ -65,8 +73,8 @@ export function styleCopier(source: PackageState, document: PackageState): Style
   };
 }
 
-function lookOf(owner: XmlElement): XmlElement[] {
+function lookOf(owner: XmlElement, numbering?: XmlElement): XmlElement[] {
   return ["w:pPr", "w:rPr", "w:tblPr", "w:trPr", "w:tcPr"].flatMap((name) =>
-    plainProperties(owner, name),
+    plainProperties(owner, name, name === "w:pPr" ? [numbering] : []),
   );
 }

@@ -104,6 +104,11 @@ export function withProperty(
   );
 }
 
+/** The children of the property element `name` in the schema's order. */
+export function inSchemaOrder(name: string, properties: readonly XmlElement[]): XmlElement[] {
+  return properties.toSorted((a, b) => rankIn(name, a.name) - rankIn(name, b.name));
+}
+
 /** Changes some attributes of a property, which is added if needed; `undefined` removes one. */
 export function withPropertyAttributes(
   properties: XmlElement,

@@ -444,18 +444,33 @@ test("a clause goes into another contract with its style, numbers, notes, tables
   expect(await textsOf(reopened)).toEqual(await textsOf(other.document));
 });
 
-test.each([
-  ["come along where no style has them", "", /<ilvl val="1"\/><numId val="1"/],
-  ["come along where the style has none", styleNamed("Own", "Clause 2"), /<ilvl val="1"\/>/],
+test.each<[string, string, string, RegExp]>([
+  ["by its style come along where no style has them", "", "", /<ilvl val="1"\/><numId val="1"/],
   [
-    "are those of the other document where its style has them",
-    styleNamed("Own", "clause 2", numbered(1)),
-    /^<p><pPr><pStyle val="Own"\/><\/pPr><r><t>Rent/,
+    "by its style come along where the style has none",
+    "",
+    styleNamed("Own", "Clause 2"),
+    /<keepNext\/><numPr><ilvl val="1"\/>/,
   ],
-])("numbers that a clause has by its style %s", async (_, styles, markup) => {
+  [
+    "by its style are those of the other document where its style has them",
+    "",
+    styleNamed("Own", "clause 2", numbered(1)),
+    /^<p><pPr><pStyle val="Own"\/><keepNext\/><\/pPr><r><t>Rent/,
+  ],
+  [
+    "in a list of its own come along",
+    '<w:numPr><w:ilvl w:val="1"/><w:numId w:val="3"/></w:numPr>',
+    styleNamed("Own", "clause 2", numbered(1)),
+    /^<p><pPr><pStyle val="Own"\/><keepNext\/><numPr><ilvl val="1"\/><numId val="3"/,
+  ],
+])("numbers that a clause has %s", async (_, own, styles, markup) => {
   const source = await sessionOn(
-    [paragraph("Rent", '<w:pStyle w:val="C2"/>'), paragraph("Notice")],
-    { styles: styleNamed("C2", "Clause 2", numbered(1)), numbering: NUMBERING },
+    [paragraph("Rent", `<w:pStyle w:val="C2"/><w:keepNext/>${own}`), paragraph("Notice")],
+    {
+      styles: styleNamed("C2", "Clause 2", numbered(1)),
+      numbering: `${NUMBERING}<w:num w:numId="3"><w:abstractNumId w:val="0"/></w:num>`,
+    },
   );
   const other = await sessionOn([paragraph()], { styles, numbering: styles && NUMBERING });
   other.session.run(pasteForeignClip(throughClipboard(source.copy([0, 0], [1]))));
