@@ -1,4 +1,5 @@
 import { type InkwrightDocument, storeOf } from "../document/document.ts";
+import type { Point } from "../edits/comments.ts";
 import { beginEditing } from "../edits/editing.ts";
 import { type PackageState, packageBytes } from "../package/package.ts";
 import type { UnsentComment } from "./chrome/popups.ts";
@@ -26,7 +27,19 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   const { surface, toolbar, catalogue } = workbench;
   const highlights = new Highlights(session);
   const events = createEvents();
+  /** The place that was shown last while the text didn't have the focus. Whoever comes by keyboard begins there. */
+  let shownPlace: Point | undefined;
   surface.addMarker(() => highlights.markings());
+  const text = surface.view.dom;
+  text.addEventListener("mousedown", () => {
+    shownPlace = undefined;
+  });
+  text.addEventListener("focus", () => {
+    const place = shownPlace;
+    shownPlace = undefined;
+    if (place && surface.shows(place.key) && isCaret(session.snapshot.selection))
+      session.select(caretAt(place.key, place.offset));
+  });
   let { mode } = session;
   session.subscribe(({ previous }) => {
     if (previous) events.emit("content.change");
@@ -87,9 +100,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     navigateTo: async (location) =>
       withPassage(location, ({ key, begin }) => {
         workbench.reveal({ key, offset: begin });
-        // Whoever comes into the text by keyboard then begins at what is in view.
-        if (!surface.view.hasFocus() && isCaret(session.snapshot.selection))
-          session.select(caretAt(key, begin));
+        if (!surface.view.hasFocus()) shownPlace = { key, offset: begin };
         return { ok: true } as const;
       }),
     addVisualHighlight: async (location, style) =>
