@@ -148,10 +148,12 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     /** The last new item of a numbered list, with its number as it was written. */
     let last = { index: -1, level: 0, number: 0 };
 
-    function listAt(index: number) {
+    function paragraphAt(index: number) {
       const block = container.blocklevels()[index];
-      return block?.type === "paragraph" ? block.list() : null;
+      return block?.type === "paragraph" ? block : undefined;
     }
+
+    const kindAt = (index: number) => paragraphAt(index)?.list()?.kind;
 
     /**
      * What a new paragraph looks like: another one, from whose number it goes on, the first item of a new
@@ -188,13 +190,12 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
 
     function modelForHeading(index: number, level: number, found: Model | null): Model | null {
       const isPeer = (paragraph: DraftParagraph) => paragraph.headingLevel() === level;
-      const continued = found?.level === null && container.blocklevels()[found.from];
-      const isContinued = continued && continued.type === "paragraph" && isPeer(continued);
-      return isContinued ? found : nearest(index, isPeer);
+      const continued = found?.level === null && paragraphAt(found.from);
+      return continued && isPeer(continued) ? found : nearest(index, isPeer);
     }
 
     function modelForPoint(index: number, level: number, text: string): Model | "list" {
-      const from = [index - 1, index].find((place) => listAt(place)?.kind === "bullet");
+      const from = [index - 1, index].find((place) => kindAt(place) === "bullet");
       if (from !== undefined) return { from, level, ...whole };
       const typed = container.continuationAt(index, `- ${text}`);
       const isBeside = typed && typed.from >= index - 1 && typed.from <= index;
@@ -214,7 +215,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       next: BlockSpec["list"] = null,
     ): Model | "list" | null {
       const number = Number.parseInt(marker, 10);
-      const above = listAt(index - 1)?.kind;
+      const above = kindAt(index - 1);
       const isBelowNew = last.index === index - 1;
       const joined = { from: index - 1, level, opening: marker.length, typed: "" };
       const goesOn = level === last.level && (number === last.number || number === last.number + 1);
@@ -223,7 +224,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const beginsList = number === 1 && isFollowed && next.level === level;
       const isOfPoint = above === "bullet" && level > 0;
       if (found && !(beginsList && found.replaces) && !isOfPoint) return found;
-      if (above === "numbered" && (level > 0 || (number === 1 && !isBelowNew))) return joined;
+      const isBelowHeading = paragraphAt(index - 1)?.headingLevel() != null;
+      const joinsAbove = level > 0 || (number === 1 && !isBelowNew && !isBelowHeading);
+      if (above === "numbered" && joinsAbove) return joined;
       return number === 1 && isFollowed ? "list" : null;
     }
 

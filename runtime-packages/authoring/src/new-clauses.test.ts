@@ -160,6 +160,8 @@ test.each<
     ["Article III Term", "One year."],
     ["Fees"],
   ],
+  ["articles", "Scope", "1. broad\n2. long", ["1 broad", "2 long"], []],
+  ["articles", "It is wide", "1. broad\n2. long", ["1 broad", "2 long"], []],
   ["articles", "It is wide", "Article II Parties", ["Article II Parties"], ["Fees"]],
   [
     "typed",
