@@ -191,7 +191,10 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     function modelForHeading(index: number, level: number, found: Model | null): Model | null {
       const isPeer = (paragraph: DraftParagraph) => paragraph.headingLevel() === level;
       const continued = found?.level === null && paragraphAt(found.from);
-      return continued && isPeer(continued) ? found : nearest(index, isPeer);
+      if (continued && isPeer(continued)) return found;
+      // Some documents have titles and clauses that only look like headings.
+      const isLikeHeading = continued && continued.headingLevel() === null;
+      return nearest(index, isPeer) ?? (isLikeHeading ? found : null) ?? modelForTitle(index);
     }
 
     function modelForPoint(index: number, level: number, text: string): Model | "list" {
@@ -225,7 +228,8 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const isOfPoint = above === "bullet" && level > 0;
       if (found && !(beginsList && found.replaces) && !isOfPoint) return found;
       const isBelowHeading = paragraphAt(index - 1)?.headingLevel() != null;
-      const joinsAbove = level > 0 || (number === 1 && !isBelowNew && !isBelowHeading);
+      const isBelowPeer = paragraphAt(index - 1)?.list()?.level === level && !isBelowHeading;
+      const joinsAbove = level > 0 || (number === 1 && !isBelowNew && isBelowPeer);
       if (above === "numbered" && joinsAbove) return joined;
       return number === 1 && isFollowed ? "list" : null;
     }

@@ -96,6 +96,10 @@ const CONTRACTS = {
     ],
     {},
   ],
+  boldClauses: [
+    [paragraph([run("1.\tLaw", "<w:b/>")], INDENT), paragraph("1.1\tEngland", INDENT)],
+    {},
+  ],
   titles: [
     [
       paragraph([run("LEASE", '<w:b/><w:sz w:val="40"/>')], '<w:jc w:val="center"/>'),
@@ -143,6 +147,7 @@ test.each<
   ],
   ["decimal", "Amount", "{#2.2} Date", ["2.2 Date"], ["Amount"]],
   ["decimal", "Amount", "7.2 Date", ["7.2 Date"], []],
+  ["decimal", "Hours", "1. Early\n2. Late", ["1 Early", "2 Late"], []],
   ["decimal", "Rest", "1.3 percent of it", ["1.3 percent of it"], []],
   ["points", "his firm", "(iii) his bank", ["1(a)(iii) his bank"], ["his firm"]],
   [
@@ -217,6 +222,14 @@ test.each<
   ],
   ["titles", "Made in", "Rights\n1. to rest", ["Rights", "1. to rest"], ["Duties"]],
   ["titles", "stairs", "**Rights**", ["Rights"], ["Duties"]],
+  ["titles", "stairs", "## Rights\nTo rest", ["Rights", "To rest"], ["Duties"]],
+  [
+    "boldClauses",
+    "England",
+    "# 2. Costs\n2.1 None",
+    ["2.\tCosts", "2.1\tNone"],
+    ["Law", "England"],
+  ],
   ["titles", "stairs", "Ann Berg\nLeeds", ["Ann Berg", "Leeds"], ["Signed", "Signed"]],
   [
     "titles",
