@@ -128,60 +128,40 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const itemOf = listReaderOf(state);
   const numbers = listNumbersOf(state);
   const numberOf = counterAt(state, container, at);
-  const isBelowItem = numbers.has(blocks[at - 1]?.key ?? -1);
-  const isRepeatedNumber = (number: string) =>
-    numbers
-      .values()
-      .filter((each) => each === number)
-      .drop(1)
-      .next().value !== undefined;
+  const items = blocks.map((block) => (numbers.has(block.key) ? itemOf(block) : null));
   /** For each list, the outermost level that was met on the way up. */
   const outermost = new Map<string, number>();
   const seen = new Set<string>();
   const deeper: Possible[] = [];
   const anew: Possible[] = [];
   const above = new Map<number, string[]>();
-  const itemBelow = blocks.findIndex((block, index) => index >= at && numbers.has(block.key));
-  /** The number of a paragraph below, which the new one takes. */
-  const numberFrom = (from: number): Possible[] => {
-    const block = blocks[from]!;
-    const item = from === itemBelow && itemOf(block);
-    if (item) return waysToWrite(numberOf(item, true), { from, depth: item.level });
-    const typed = block.name === "w:p" && !numbers.has(block.key) && typedIn(plainTextOf(block));
-    return typed ? [possibleOf(typed, from, { replaces: true })] : [];
-  };
-  if (at < blocks.length) yield* numberFrom(at);
+  const below = numbersBelow(blocks, at, items, numberOf);
+  yield* below.next().value ?? [];
   for (let from = at - 1; from >= 0; from--) {
-    const block = blocks[from]!;
-    const number = numbers.get(block.key);
-    if (!number) {
-      if (block.name === "w:p") yield* typedNumbers(plainTextOf(block), from, above);
+    const item = items[from];
+    if (!item) {
+      if (blocks[from]!.name === "w:p")
+        yield* typedNumbers(plainTextOf(blocks[from]!), from, above);
       continue;
     }
-    const item = itemOf(block)!;
     const { numId, level } = item;
+    const number = numbers.get(blocks[from]!.key)!;
     const reached = outermost.get(numId) ?? LIST_LEVELS;
     if (!seen.has(`${numId} ${level}`)) {
       yield* waysToWrite(numberOf(item, true), { from, depth: level });
-      const hasPeers = () =>
-        blocks.some((block, index) => {
-          const peer = index !== from && numbers.has(block.key) && itemOf(block);
-          return peer && peer.numId === numId && peer.level === level;
-        });
+      const isPeer = (other: ListItem | null, ofLevel = level) =>
+        other?.numId === numId && other.level === ofLevel;
       // A lone "1." is no reason to take a new one for its successor.
-      if (level < reached && hasPeers())
+      if (level < reached && items.some((other) => other !== item && isPeer(other)))
         yield* waysToWrite(number, { from, depth: level, replaces: true });
       // Points such as "(a)" and "(i)" begin anew below each clause, and other lists where they do so elsewhere.
       const first = itemCounter()(item);
-      if (/^\W*[ai]\W*$/.test(first) || (!isBelowItem && isRepeatedNumber(first))) {
+      if (/^\W*[ai]\W*$/.test(first) || (!items[at - 1] && isRepeatedIn(numbers, first))) {
         anew.push(...waysToWrite(first, { from, depth: level, restarts: true }));
       }
       const inner = reached === LIST_LEVELS && itemAt(item, level + 1);
       if (inner) {
-        const peer = blocks.findIndex((block, index) => {
-          const other = index >= at && numbers.has(block.key) && itemOf(block);
-          return other && other.numId === numId && other.level === inner.level;
-        });
+        const peer = items.findIndex((other, index) => index >= at && isPeer(other, inner.level));
         const place = peer < 0 ? { from, level: inner.level } : { from: peer };
         deeper.push(...waysToWrite(numberOf(inner, true), { ...place, depth: inner.level }));
       }
@@ -190,8 +170,30 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
     outermost.set(numId, Math.min(reached, level));
     noteNumber(above, number);
   }
-  yield* [...deeper, ...anew];
-  for (let from = at + 1; from < blocks.length; from++) yield* numberFrom(from);
+  yield* [...deeper, ...anew, ...[...below].flat()];
+}
+
+/** The numbers that the new paragraph could take from each one below it: any typed one, or that of the next item. */
+function* numbersBelow(
+  blocks: readonly XmlElement[],
+  at: number,
+  items: readonly (ListItem | null)[],
+  numberOf: ReturnType<typeof itemCounter>,
+): Generator<Possible[], undefined> {
+  let isNextItem = true;
+  for (let from = at; from < blocks.length; from++) {
+    const [block, item] = [blocks[from]!, items[from]];
+    const typed = block.name === "w:p" && !item && typedIn(plainTextOf(block));
+    if (item && isNextItem) {
+      yield waysToWrite(numberOf(item, true), { from, depth: item.level });
+      isNextItem = false;
+    } else yield typed ? [possibleOf(typed, from, { replaces: true })] : [];
+  }
+}
+
+function isRepeatedIn(numbers: ReadonlyMap<number, string>, number: string): boolean {
+  const same = numbers.values().filter((each) => each === number);
+  return same.drop(1).next().value !== undefined;
 }
 
 /** "4.2(a)" is also written "(a)". */
