@@ -34,7 +34,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
   const searchDocuments = defineTool({
     name: "search_documents",
     description:
-      "Searches the text of all documents of the task for the words of a question, in any order and form. Gives the best passages, one a line: the link target to cite it with, a tab, and its text. Start here when you don't know where something stands.",
+      "Searches the text of all documents of the task for the words of a question, in any order and form. Gives the best passages, one a line: the link target to cite it with, a tab, and its text. A date is found in every spelling. Start here when you don't know where something stands.",
     parameters: obj({ query: str({ minLength: 1 }), folder: PLACE, from: FROM }),
     async run({ query, folder, from = 1 }, { signal }) {
       const shelf = await library.readAll(within(folder), signal);
@@ -54,7 +54,7 @@ export function searchTools(files: JobFiles, library: DocumentLibrary): Tool[] {
   const grep = defineTool({
     name: "grep",
     description:
-      "Finds every passage of the documents that matches a regular expression (RE2), in the same form as search_documents. Use it for exact words, numbers and names. An amount such as 1663.40 is found in every spelling: 1,663.40, 1.663,40, 1 663,40.",
+      "Finds every passage of the documents that matches a regular expression (RE2), in the same form as search_documents. Use it for exact words, numbers and names. An amount such as 1663.40 is found in every spelling: 1,663.40, 1.663,40, 1 663,40. A date is not: search_documents finds those.",
     parameters: obj({
       pattern: str({ minLength: 1 }),
       folder: PLACE,
