@@ -187,7 +187,7 @@ test.each([
 test("an edit of several spellings changes each of them once", async () => {
   const { root, use } = toolsOn({ "a.md": "Bob’s dog, Bob's cat" });
   await use("edit", { path: "a.md", oldText: "Bob's", newText: "Bob's,", replaceAll: true });
-  expect(readFileSync(join(root, "a.md"), "utf8")).toBe("Bob's, dog, Bob's, cat");
+  expect(readFileSync(join(root, "a.md"), "utf8")).toBe("Bob’s, dog, Bob's, cat");
 });
 
 test("an edit changes nothing but its text", async () => {
