@@ -234,11 +234,25 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       return number === 1 && isFollowed ? "list" : null;
     }
 
+    /** Makes a typed number bold or italic where that of its peer is. */
+    function emphasiseNumber(
+      paragraph: DraftParagraph,
+      length: number,
+      peer: DraftParagraph,
+    ): void {
+      const [number] = peer.asTextView().inlines();
+      if (number?.inline.type !== "text") return;
+      const { bold, italic } = number.inline.formatting();
+      const emphasis = { ...(bold && { bold }), ...(italic && { italic }) };
+      paragraph.asTextView().setFormatting(emphasis, { begin: 0, end: length });
+    }
+
     function addLike(index: number, model: Model, text: string): DraftParagraph {
-      const { from, level, restarts } = model;
+      const { from, level, typed, restarts } = model;
       const peer = container.blocklevels()[from] as DraftParagraph;
       if (level === null || peer.list()?.level === level) {
         const paragraph = container.addParagraphLike(index, from, text);
+        if (typed) emphasiseNumber(paragraph, typed.trimEnd().length, peer);
         if (restarts) container.restartList(index);
         return paragraph;
       }

@@ -96,6 +96,7 @@ const CONTRACTS = {
     ],
     {},
   ],
+  boldNumbers: [[paragraph([run("1.1", "<w:b/>"), "\tThe client pays."])], {}],
   boldClauses: [
     [paragraph([run("1.\tLaw", "<w:b/>")], INDENT), paragraph("1.1\tEngland", INDENT)],
     {},
@@ -303,14 +304,17 @@ test("a new item about a month is no date in an English document", async () => {
   expect((await paragraphsOf(document)).at(-1)!.text).toBe("2 April payment");
 });
 
-test("a typed number isn't emphasised with the words after it", async () => {
-  const [body, parts] = CONTRACTS.paddedNumbers;
+test.each<[keyof typeof CONTRACTS, after: string, written: string, bold: string[]]>([
+  ["paddedNumbers", "Price", "Section 2.02 **Law.** None.", ["Law."]],
+  ["boldNumbers", "pays", "1.2 The firm works.", ["1.1", "1.2"]],
+])("in %s numbering, a typed number is as bold as its neighbours", async (name, ...rest) => {
+  const [after, written, bold] = rest;
+  const [body, parts] = CONTRACTS[name];
   const document = await opened([...body], parts);
-  const after = await idOf(document, "Price");
-  await document.insertBlocks("Section 2.02 **Law.** None.", { after });
+  await document.insertBlocks(written, { after: await idOf(document, after) });
   const markup = partsOf(await document.export("docx"))["word/document.xml"]!;
-  const bold = markup.matchAll(/<w:b\/>.*?<w:t[^>]*>([^<]*)/gs);
-  expect(Array.from(bold, ([, words]) => words)).toEqual(["Law."]);
+  const words = markup.matchAll(/<w:b\/>.*?<w:t[^>]*>([^<]*)/gs);
+  expect(Array.from(words, ([, each]) => each)).toEqual(bold);
 });
 
 test("lists that begin anew get numbers of their own", async () => {
