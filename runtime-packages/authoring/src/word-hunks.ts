@@ -77,30 +77,30 @@ function withHeights(run: InlineRun): InlineRun[] {
 }
 
 /**
- * The Markdown of a new text in which what it shares with the old one has the old quotation marks, dashes,
- * spaces and tabs in place of plain ones, and its soft hyphens.
+ * The Markdown of a new text in which what it shares with the old one has the old quotation marks, dashes and
+ * gaps in place of plain ones, and its soft hyphens.
  */
 export function withCharactersOf(old: string, markdown: string): string {
   const [present, written] = [tokens(old), tokens(markdown)];
   const bare = (token: string) =>
     asTyped(token)
       .replace(/[*\\\u00ad]/g, "")
-      .replace(/^\t$/, " ");
+      .replace(/^\s+$/, " ");
   for (const [before, now] of commonTokens(present.map(bare), written.map(bare))) {
     written[now] = withItsCharacters(present[before]!, written[now]!);
   }
   return written.join("");
 }
 
-/** Both words have the same letters, but for soft hyphens and the marks of emphasis. */
+/** Both are gaps, or words with the same letters but for soft hyphens and the marks of emphasis. */
 function withItsCharacters(old: string, written: string): string {
+  if (old.trim() === "") return written === " " ? old : written;
   let at = 0;
   const characters = written.split("").map((character) => {
     const start = at;
     while (old[at] === "\u00ad") at++;
     const present = old[at] ?? "";
-    const isTab = present === "\t" && character === " ";
-    if (!isTab && asTyped(present) !== asTyped(character)) return old.slice(start, at) + character;
+    if (asTyped(present) !== asTyped(character)) return old.slice(start, at) + character;
     at++;
     return old.slice(start, at - 1) + (asTyped(character) === character ? present : character);
   });

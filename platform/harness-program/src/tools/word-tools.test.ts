@@ -317,6 +317,8 @@ test.each([
     "5 {--March--}{++April++} – net — or −5 %",
   ],
   ["a – b — c", "a – b – c", "a – b {--—--}{++–++} c"],
+  ["It ends.  It is over.", "It ends. It is done.", "It ends.  It is {--over.--}{++done.++}"],
+  ["It ends here", "It\tends here", "It{-- --}{++\t++}ends here"],
   ["4.1\tEnglish law", "4.1 Scottish law", "4.1\t{--English--}{++Scottish++} law"],
   ["»Haus« und „Hof“", '"Hof" und "Hof"', "{--»Haus«--}{++»Hof«++} und „Hof“"],
   ["Das ‚alte‘ Haus", "Das 'neue' Haus", "Das {--‚alte‘--}{++‚neue‘++} Haus"],
