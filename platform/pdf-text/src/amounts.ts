@@ -4,14 +4,6 @@ import { seenText } from "./seen-text.ts";
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
 const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
 const YEAR_OR_DATE = /^(?:(?:19|20)\d\d|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
-const DECIMALS = String.raw`\d[.,]\d\d`;
-const UNIT = String.raw`\s?(?:[\p{Sc}%]|[A-Z]{3})`;
-const WHOLE = String.raw`\d[\d.,'’\s]{0,20}`;
-/** The space between two amounts with decimals, which no thousands follow. Both have their units behind, or neither. */
-export const AMOUNTS_APART = new RegExp(
-  String.raw`\s(?:(?<=${DECIMALS}\)?\s)(?=[-–−(]?\p{Sc}?${WHOLE}[.,]\d\d(?!\d))|(?<=${DECIMALS}${UNIT}\s)(?=[-–−]?\s?${WHOLE}[.,]\d\d${UNIT}))`,
-  "gu",
-);
 /** In characters. */
 const LONGEST_AMOUNT = 40;
 
@@ -49,11 +41,4 @@ export function isSignBefore({ text }: Piece): boolean {
 
 export function isSignAfter({ text }: Piece): boolean {
   return /^[%)]$/.test(text);
-}
-
-/** Whether two parts of a text are amounts side by side, however close. */
-export function areAmounts(before: Piece, next: Piece): boolean {
-  const end = before.text.slice(-LONGEST_AMOUNT).trimEnd();
-  const both = `${end} ${next.text.slice(0, LONGEST_AMOUNT).trimStart()}`;
-  return both.matchAll(AMOUNTS_APART).some(({ index }) => index === end.length);
 }

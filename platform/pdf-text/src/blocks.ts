@@ -11,7 +11,7 @@ import { rowsOf, stacksOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { withStrikes } from "./struck-out.ts";
 import { type TableRow, tableRows } from "./tables.ts";
-import { withAmountsApart } from "./text-places.ts";
+import { withObjectsApart } from "./text-places.ts";
 import { withTickBoxes } from "./tick-boxes.ts";
 import { bandsOf } from "./wrapped-rows.ts";
 
@@ -35,7 +35,7 @@ export async function pageBlocks(
   const content = await page.getTextContent({ includeMarkedContent: true });
   const painted = paintedPaths(content);
   const paths = painted.flatMap((one) => one.paths);
-  const texts = withStrikes(withAmountsApart(drawnTexts(content, toPage)), paths);
+  const texts = withObjectsApart(withStrikes(drawnTexts(content, toPage), paths));
   const places = placesOf(entries);
   const strokes = { paths: places.strokes.map(asStroke), isStroked: true };
   const all = withEntries(texts, entries, toPage);

@@ -17,6 +17,8 @@ export interface DrawnText {
   bounds: Bounds;
   /** How far from its start each letter ends. */
   letterEnds?: readonly number[] | undefined;
+  /** Where in it the program began to draw anew, as it does for a table's next cell. */
+  objects?: readonly number[] | undefined;
   /** What a person sees in its place, if that is more than its letters say: a box to tick, or one before it. */
   seen?: string | undefined;
   /** A line is drawn through it. */
@@ -56,6 +58,8 @@ function withLetterHeights(items: readonly TextItem[]): TextItem[] {
 
 function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix): DrawnText {
   const [a, b, c, d, x, y] = item.transform as Matrix;
+  // `patches/pdfjs-dist.patch` adds these to pdf.js.
+  const { letterEnds, objects } = item as TextItem & Pick<DrawnText, "letterEnds" | "objects">;
   const isVertical = style?.vertical === true;
   const along = isVertical ? unit(-c, -d) : unit(a, b);
   const up = isVertical ? unit(a, b) : unit(c, d);
@@ -71,7 +75,8 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
     length,
     size: size || 1,
     font: item.fontName,
-    letterEnds: (item as TextItem & Pick<DrawnText, "letterEnds">).letterEnds,
+    letterEnds,
+    objects,
     seen: seenSymbols(item),
     bounds: boundsOfRectangle([0, -descent], [length, ascent], fromText),
   };

@@ -1,4 +1,4 @@
-import { areAmounts } from "./amounts.ts";
+import { isAmount } from "./amounts.ts";
 import { joined, type Piece, partsOf } from "./pieces.ts";
 
 /** What stands in each column of a row, from the left. An empty cell has no pieces. */
@@ -13,13 +13,15 @@ interface Column {
   right: number;
   /** The rows that have something in it. */
   rows: Set<number>;
+  /** What stands in it below the headings. */
+  cells: Piece[];
 }
 
 /** No printed table has more. */
 const MAX_COLUMNS = 100;
 /** In letter sizes: how far a cell reaches into its column at least, and the narrowest gap between two. */
 const MIN_OVERLAP = 0.1;
-const MIN_GAP = 0.5;
+const MIN_GAP = 0.4;
 
 /**
  * Sorts the pieces of rows into the columns that the rows have in common. Their order stays: a row in
@@ -32,7 +34,10 @@ export function inColumns(
   const { wide } = columnsIn(rows, headingCount);
   const cut = new Map(wide.map((piece) => [piece, cutAtGaps(piece)]));
   const parted = rows.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
-  const columns = withHeadings(columnsIn(parted, headingCount).columns, headingCount);
+  const columns = withMixedCells(
+    withHeadings(columnsIn(parted, headingCount).columns, headingCount),
+    headingCount,
+  );
   return {
     rows: parted.map((row) => cellsOf(row, columns)),
     headings: headingsOf(parted.slice(0, headingCount), columns),
@@ -56,6 +61,7 @@ function columnsIn(rows: readonly Row[], headingCount: number) {
       column.left = Math.min(column.left, piece.left);
       column.right = Math.max(column.right, piece.right);
       column.rows.add(index);
+      if (index >= headingCount) column.cells.push(piece);
       if (touched.length !== 1)
         columns = columns.filter((one) => !touched.includes(one)).concat(column);
     }
@@ -69,7 +75,7 @@ function columnsIn(rows: readonly Row[], headingCount: number) {
 }
 
 function newColumn({ left, right }: Piece): Column {
-  return { left, right, rows: new Set() };
+  return { left, right, rows: new Set(), cells: [] };
 }
 
 function touches(piece: Piece, column: Column): boolean {
@@ -97,6 +103,7 @@ function united(one: Column, other: Column): Column {
     left: Math.min(one.left, other.left),
     right: Math.max(one.right, other.right),
     rows: one.rows.union(other.rows),
+    cells: [...one.cells, ...other.cells],
   };
 }
 
@@ -155,6 +162,36 @@ function withHeadings(columns: readonly Column[], headingCount: number): Column[
   return complete;
 }
 
+/**
+ * Joins the two parts of columns that mix texts and amounts, which are aligned to either side. The heading stands
+ * above one part only, or between them.
+ */
+function withMixedCells(columns: readonly Column[], headingCount: number): Column[] {
+  const hasHeading = ({ rows }: Column) => rows.values().some((row) => row < headingCount);
+  // The first column has labels, which need no heading.
+  const areOne = (before: Column, column: Column) =>
+    hasHeading(before)
+      ? !hasHeading(column) && isRightAligned(column)
+      : hasHeading(column) && before !== columns[0] && !isRightAligned(before);
+  const mixed: Column[] = [];
+  for (const column of columns) {
+    const before = mixed.at(-1);
+    if (before?.rows.isDisjointFrom(column.rows) && areOne(before, column))
+      mixed[mixed.length - 1] = united(before, column);
+    else mixed.push(column);
+  }
+  return mixed;
+}
+
+/** Whether cells end below each other rather than begin so. Those of one width are so if they are amounts. */
+function isRightAligned({ cells }: Column): boolean {
+  const [lefts, rights] = (["left", "right"] as const).map((side) => {
+    const places = cells.map((cell) => cell[side]).sort((a, b) => a - b);
+    return places.at(-1)! - places[0]!;
+  });
+  return Math.abs(lefts! - rights!) < 1 ? cells.every(isAmount) : rights! < lefts!;
+}
+
 function cellsOf(row: Row, columns: readonly Column[]): Cells | undefined {
   const cells = columns.map((): Piece[] => []);
   let last = 0;
@@ -205,7 +242,7 @@ export function cutAtGaps(
   let before: Piece | undefined;
   for (const part of partsOf(piece)) {
     const isNear = before && part.left - before.right < MIN_GAP * piece.size;
-    if (isNear && !areAmounts(before!, part)) stretches.at(-1)!.push(part);
+    if (isNear) stretches.at(-1)!.push(part);
     else stretches.push([part]);
     before = part;
   }

@@ -137,11 +137,14 @@ test("headings need not touch their amounts, and a currency's sign may stand apa
   ]);
 });
 
-test("cells that stand close together are still apart", async () => {
+test.each([
+  ["close together", 167],
+  ["as close as words do", 163],
+])("cells that stand %s are still apart", async (_, end) => {
   const columns: Column[] = [
     ["left", 60],
     ["right", 134],
-    ["right", 167],
+    ["right", end],
   ];
   const rows = [
     { cells: ["Item", "2026", "2025"] },
@@ -156,14 +159,34 @@ test("cells that stand close together are still apart", async () => {
   ]);
 });
 
-test("where amounts stand too close to tell their columns, the rows get no mark", async () => {
-  const columns: Column[] = [60, 134, 163].map((x, at) => [at ? "right" : "left", x]);
+test("where amounts are drawn as one text, the rows get no mark", async () => {
   const rows = [
-    { cells: ["Item", "2026", "2025"] },
-    { cells: ["North", "1,250", "1,100"] },
-    { cells: ["South", "", "120"] },
+    { cells: ["Item", "2026 2025"] },
+    { cells: ["North", "1,250 1,100"] },
+    { cells: ["South", "120"] },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 163],
   ];
   expect(await shownOf(rows, columns)).toContain("North 1,250 1,100");
+});
+
+test("columns that mix texts at the left with amounts at the right have one heading", async () => {
+  // Only two points lie between the columns, as in a spreadsheet.
+  const edges = [60, 150, 250, 350, 450];
+  const sideOf = (text: string, at: number): Column =>
+    /\d$/.test(text) ? ["right", edges[at + 1]! - 2] : ["left", edges[at]!];
+  const table = [
+    ["Amount", "Limit", "Used", "Payee"],
+    ["49,436.40", "none", "326", "Rossi & Co."],
+    ["6,832.07", "3,000", "unlimited", "Falk"],
+    ["21.40", "12,000", "1,807", "Dahl AS"],
+    ["310.00", "see note", "unlimited", "Acme Ltd."],
+  ];
+  const rows = table.map((cells) => ({ cells, columns: cells.map(sideOf) }));
+  const [headings, ...shown] = table.map((cells) => cells.join(" | ").replace("  ", " "));
+  expect(await shownOf(rows, [])).toEqual([headings, `(${headings})`, ...shown]);
 });
 
 test.each([

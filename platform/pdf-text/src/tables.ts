@@ -1,5 +1,6 @@
 import { isAmount, isSeveralAmounts, isSignAfter, isSignBefore, isYearOrDate } from "./amounts.ts";
 import { rowText } from "./block-text.ts";
+import { withCellsApart } from "./cell-edges.ts";
 import { afterSpace, joined, type Piece, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { type Cells, cutAtGaps, inColumns, type Row } from "./table-columns.ts";
@@ -114,7 +115,8 @@ function fontOf(row: Row): string | undefined {
   return row.reduce((a, b) => (b.right - b.left > a.right - a.left ? b : a)).font;
 }
 
-function tableOf(rows: readonly Row[]): (TableRow | undefined)[] {
+function tableOf(stretch: readonly Row[]): (TableRow | undefined)[] {
+  const rows = withCellsApart(stretch).map(withSigns);
   if (rows.some((row) => row.some(isSeveralAmounts))) return [];
   const headingCount = headingCountOf(rows);
   const isInside = (row: Row, index: number) => index < headingCount || !isTitle(row);

@@ -1,4 +1,3 @@
-import { AMOUNTS_APART } from "./amounts.ts";
 import type { DrawnText } from "./drawn-text.ts";
 import { isRightToLeft } from "./reading-order.ts";
 
@@ -48,23 +47,29 @@ export function cutAt(
     const to = sorted[index + 1]!;
     const [x, y] = drawn.origin;
     const start = edges[from]!;
+    const end = from + drawn.text.slice(from, to).trimEnd().length;
     return {
       ...drawn,
       text: drawn.text.slice(from, to),
-      seen: sorted.length > 2 ? undefined : drawn.seen,
+      ...(sorted.length > 2 && { seen: undefined, objects: undefined }),
       origin: [x + start * Math.cos(drawn.angle), y + start * Math.sin(drawn.angle)],
-      length: edges[to]! - start,
+      length: edges[end]! - start,
       letterEnds: edges.slice(from + 1, to + 1).map((edge) => edge - start),
       ...markOf(from, to),
     };
   });
 }
 
-/** Cuts texts between amounts: those of narrow columns stand so close that pdf.js takes them for one text. */
-export function withAmountsApart(texts: readonly DrawnText[]): DrawnText[] {
+/**
+ * Cuts texts between words that were drawn apart: the cells of narrow columns stand so close that pdf.js takes
+ * them for one text.
+ */
+export function withObjectsApart(texts: readonly DrawnText[]): DrawnText[] {
   return texts.flatMap((drawn) => {
-    if (drawn.text.search(AMOUNTS_APART) < 0 || isRightToLeft(drawn)) return drawn;
-    const places = drawn.text.matchAll(AMOUNTS_APART).map(({ index }) => index + 1);
-    return cutAt(drawn, [...places]);
+    const { text, objects } = drawn;
+    if (!objects || isRightToLeft(drawn)) return drawn;
+    const words = objects.map((at) => (text[at] === " " ? at + 1 : at));
+    const starts = words.filter((at) => text[at - 1] === " " && at < text.length);
+    return starts.length > 0 ? cutAt(drawn, starts) : drawn;
   });
 }
