@@ -1,5 +1,6 @@
 import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
 import {
   liveDocumentAnnouncement,
   serveLiveDocumentRequest,
@@ -177,7 +178,7 @@ export async function mountInViewer(
     await desktop().showViewerCitation(page ? marksAround(citation, page.pageIndex) : citation);
   } catch (error) {
     // The document may have lost the cited page since. It stays on screen all the same.
-    if (isCurrent()) panelError.set(describeError(error));
+    if (isCurrent()) panelError.set(errorMessage(error));
   }
 }
 
@@ -194,7 +195,7 @@ async function followNativePage(document: MountedDocument): Promise<void> {
       const page = await desktop().viewerPage(CANVAS_SLOT);
       if (page) announceMountReport(document, page);
     } catch (error) {
-      return updateOnScreen(document, { viewerFailure: describeError(error) });
+      return updateOnScreen(document, { viewerFailure: errorMessage(error) });
     }
     await new Promise((resolve) => setTimeout(resolve, PAGE_POLL_MS));
   }

@@ -4,9 +4,9 @@ import {
   usesEngineView,
   type ViewerKind,
 } from "@kyr/agent-protocol/documents.ts";
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { waitForLayoutMotion } from "@kyr/agent-ui/chat/chat-overlay-slot.tsx";
 import type { ConversationCitation } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
+import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
 import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
 import { showsCurrent } from "../canvas/canvas.ts";
@@ -88,7 +88,7 @@ export async function handleCitationClick(
   try {
     await openCitedDocument(target, navigation);
   } catch (error) {
-    if (isStillWanted()) panelError.set(describeError(error));
+    if (isStillWanted()) panelError.set(errorMessage(error));
   }
 }
 

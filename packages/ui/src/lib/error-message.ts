@@ -1,4 +1,7 @@
-/** The text to show for a failure: an error's own message, or any other value as text. */
+import { presentIpcError } from "@kyr/desktop-protocol/present-ipc-error.ts";
+
+/** One sentence to show for a failure. */
 export function errorMessage(value: unknown): string {
-  return value instanceof Error ? value.message : String(value);
+  const { headline, detail = headline } = presentIpcError(value);
+  return detail;
 }

@@ -1,6 +1,6 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DocumentVersion } from "@kyr/desktop-protocol/results.ts";
 import { useEffect, useEffectEvent, useState } from "react";
+import { errorMessage } from "../lib/error-message.ts";
 import type { MountReport } from "./shared/mounted.ts";
 
 /** One incremental revision of a PDF. */
@@ -76,7 +76,7 @@ export function useVersionListing(
     const show = (result: VersionListing) => isSuperseded || setListing(result);
     list().then(
       (versions) => show({ phase: "ready", versions: versions.toSorted(byNewestFirst) }),
-      (error) => show({ phase: "error", message: describeError(error) }),
+      (error) => show({ phase: "error", message: errorMessage(error) }),
     );
     return () => {
       isSuperseded = true;

@@ -1,9 +1,9 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import type { RestoredVersion } from "@kyr/desktop-protocol/results.ts";
 import { type ReactNode, useEffect, useId, useRef, useState } from "react";
 import { Badge } from "../components/badge.tsx";
 import { Card, CardDescription, CardFooter, CardHeader, CardTitle } from "../components/card.tsx";
+import { errorMessage } from "../lib/error-message.ts";
 import type { MountReport } from "./shared/mounted.ts";
 import { useReportedFlag } from "./use-reported-flag.ts";
 import { describeShownVersion, useVersionListing, type VersionSummary } from "./version-listing.ts";
@@ -146,7 +146,7 @@ function useRestore(props: VersionToolbarProps, situation: string, onRestored: (
     } catch (error) {
       if (!exists.current) return;
       close();
-      props.onError(describeError(error));
+      props.onError(errorMessage(error));
     } finally {
       setRestoring(false);
     }

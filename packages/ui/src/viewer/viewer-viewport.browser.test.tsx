@@ -1,3 +1,4 @@
+import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { render } from "vitest-browser-react";
@@ -45,8 +46,12 @@ test("a document mounts once it has room, follows scrolling, and leaves before t
   await rerender(viewport("b", 300));
   await expectCalls("hide", "release", "300×100 at -20", "mount b");
   await expect.element(page.getByText("Loading document…")).toBeVisible();
-  for (const [index, fail] of failures.entries()) fail(new Error(`Mount ${index} failed.`));
-  await expect.element(page.getByRole("alert")).toMatchTextContent("Mount 1 failed.");
+  for (const [index, fail] of failures.entries()) {
+    fail(new IpcError({ code: "not-found", message: "ENOENT", path: `${index}.pdf` }));
+  }
+  await expect
+    .element(page.getByRole("alert"))
+    .toMatchTextContent("That file is not in this workspace.Nothing is at this path (1.pdf).");
   await expectCalls("hide", "release");
   await page.getByRole("button", { name: "Retry" }).click();
   await expectCalls("300×100 at -20", "mount b");

@@ -1,4 +1,4 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { presentIpcError } from "@kyr/desktop-protocol/present-ipc-error.ts";
 import {
   type RefObject,
   useEffect,
@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { DocumentLoadFailure } from "./shared/document-load-failure.tsx";
+import { DocumentLoadFailure, type LoadFailure } from "./shared/document-load-failure.tsx";
 
 /** A place in the window, in the page's CSS pixels. */
 export interface ViewerRect {
@@ -45,11 +45,9 @@ interface ViewerViewportProps extends ViewportMount {
 
 /** Shows a document in a native viewer slot, or why that failed. Key it by what it shows. */
 export function ViewerViewport(props: ViewerViewportProps) {
-  const [failure, setFailure] = useState<string>();
-  if (failure === undefined) return <SlotPlaceholder {...props} onError={setFailure} />;
-  return (
-    <DocumentLoadFailure failure={{ headline: failure }} onRetry={() => setFailure(undefined)} />
-  );
+  const [failure, setFailure] = useState<LoadFailure>();
+  if (!failure) return <SlotPlaceholder {...props} onError={setFailure} />;
+  return <DocumentLoadFailure failure={failure} onRetry={() => setFailure(undefined)} />;
 }
 
 /**
@@ -57,7 +55,7 @@ export function ViewerViewport(props: ViewerViewportProps) {
  * reports where it is, and mounts its document once it has a size.
  */
 function SlotPlaceholder(
-  props: ViewerViewportProps & { readonly onError: (message: string) => void },
+  props: ViewerViewportProps & { readonly onError: (failure: LoadFailure) => void },
 ) {
   const { slot, mountKey, covered = false, collapsed = false } = props;
   const ref = useRef<HTMLDivElement>(null);
@@ -74,7 +72,7 @@ function SlotPlaceholder(
     let isLeft = false;
     mount({ slot, mountKey }).then(
       () => isLeft || setOpening(false),
-      (error) => isLeft || showError(describeError(error)),
+      (error) => isLeft || showError(presentIpcError(error)),
     );
     return () => {
       isLeft = true;
