@@ -35,7 +35,7 @@ import {
   table,
   zipOf,
 } from "../testing/docx-fixture.ts";
-import { click, press } from "../testing/input.ts";
+import { click, clickAt, press } from "../testing/input.ts";
 import { longDocument } from "../testing/long-document.ts";
 import { choose, mountEditor } from "../testing/mounted-editor.ts";
 import { turnedPhoto } from "../testing/turned-photo.ts";
@@ -362,6 +362,19 @@ test.each([
   await expect.poll(state).not.toEqual(original);
   await press("{Control+z}");
   await expect.poll(state).toEqual(original);
+});
+
+test("a double click in a card decides only its own change", async () => {
+  const { document } = await mountEditor(
+    docxOf(paragraph([inserted("a", ann(1)), " and ", inserted("b", ann(2))])),
+    "review",
+  );
+  await expect.poll(() => button("Reject").elements()).toHaveLength(2);
+  const { x, y, width, height } = button("Reject").first().element().getBoundingClientRect();
+  await clickAt(x + width / 2, y + height / 2, 2);
+  await expect.poll(() => button("Reject").elements()).toHaveLength(1);
+  expect(await changesOf(document)).toEqual(["insertion Ann: b"]);
+  expect(page.getByRole("alert").query()?.textContent ?? "").toBe("");
 });
 
 test("several changes are accepted at once, with all text selected also those outside it", async () => {

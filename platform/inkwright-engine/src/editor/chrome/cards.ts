@@ -87,14 +87,18 @@ export function drawCard({ thread, changes }: Annotation, context: CardContext):
   );
 }
 
-/** Its press moves the focus to the text, where the key for undoing it works. */
+/**
+ * Its press moves the focus to the text, where the key for undoing it works. The second press of a double
+ * click doesn't count, as the next card may have come under the pointer.
+ */
 function button(
   name: IconName,
   label: string,
   { attempt, focusText }: CardContext,
   work: () => unknown,
 ): HTMLElement {
-  return iconButton(name, label, () => {
+  return iconButton(name, label, ({ detail }) => {
+    if (detail > 1) return;
     focusText();
     attempt(work);
   });

@@ -30,7 +30,11 @@ export function icon(name: IconName): SVGElement {
 }
 
 /** A button that shows only an icon. */
-export function iconButton(name: IconName, label: string, press: () => unknown): HTMLButtonElement {
+export function iconButton(
+  name: IconName,
+  label: string,
+  press: (event: MouseEvent) => unknown,
+): HTMLButtonElement {
   const button = create(
     "button",
     { type: "button", title: label, "aria-label": label },
