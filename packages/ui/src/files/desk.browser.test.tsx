@@ -330,6 +330,13 @@ test("a stack repeats the thumbnails that could be drawn", async () => {
     .toEqual(Array(3).fill("data:,2"));
 });
 
+test("a double click on the chip leads to the desk as one click does", async () => {
+  const onSelect = vi.fn();
+  await renderScreen(<DeskChip active={false} onSelect={onSelect} />);
+  await page.getByRole("button", { name: "Desk" }).dblClick();
+  expect(onSelect).toHaveBeenCalledOnce();
+});
+
 test("the preparation ring hangs on the corner of the chip that leads back to the desk", async () => {
   const report = { queued: 1, preparing: 0, ready: 0, failed: 0 };
   await renderScreen(

@@ -26,7 +26,10 @@ export function DeskChip({ active, onSelect, badge }: DeskChipProps) {
         <button
           type="button"
           aria-pressed={active}
-          onClick={onSelect}
+          // The second press of a double click would take back the first.
+          onClick={({ detail }) => {
+            if (detail <= 1) onSelect();
+          }}
           className={`${className} cursor-pointer outline-ring transition-colors hover:text-foreground focus-visible:outline-2 ${active ? "" : "hover:bg-accent"}`}
         >
           {content}
