@@ -29,7 +29,8 @@ async function editing(...answers: UnsavedChangesAnswer[]) {
 
 const CHANGED = "a.md has changed on disk. Saving replaces that version.";
 const GONE = "a.md can't be saved (it was deleted or moved).";
-const PROTECTED = "a.md can't be saved (it is read-only).";
+const PROTECTED =
+  "a.md can't be saved (it is read-only). Saving puts a copy with your edits beside it.";
 const change = (file: string) => writeFileSync(file, "theirs");
 const remove = (file: string) => rmSync(file);
 const protect = (file: string) => chmodSync(file, 0o444);
@@ -40,13 +41,29 @@ test.for<[string, (file: string) => void, UnsavedChangesAnswer[], string[], stri
   ["a changed file, given up", change, ["discard"], [CHANGED], "settled", "theirs"],
   ["a changed file, kept on screen", change, ["cancel"], [CHANGED], "kept", "theirs"],
   ["a deleted file, saved", remove, ["save"], [GONE], "settled", "mine"],
-  ["a read-only file", protect, ["save", "discard"], [PROTECTED, PROTECTED], "settled", "old"],
+  ["a read-only file, given up", protect, ["discard"], [PROTECTED], "settled", "old"],
 ])("%s", async ([, prepare, answers, problems, status, content]) => {
   const app = await editing(...answers);
   prepare(app.file);
   expect(await app.leave()).toBe(status);
   expect(app.problems()).toEqual(problems);
   expect(app.read()).toBe(content);
+});
+
+test("edits of a read-only file are saved in a copy, unless its folder is read-only too", async () => {
+  const app = await editing("save", "save");
+  protect(app.file);
+  const { fsBroker } = app.services;
+  const refusal = Object.assign(new Error("EROFS"), { code: "EROFS" });
+  vi.spyOn(fsBroker, "resolveForWrite")
+    .mockRejectedValueOnce(refusal)
+    .mockRejectedValueOnce(refusal);
+  expect(await app.leave()).toBe("settled");
+  expect(app.problems()).toEqual([PROTECTED, "a.md can't be saved (it is read-only)."]);
+  expect([app.read(), readFileSync(app.path("a (unsaved edits).md"), "utf8")]).toEqual([
+    "old",
+    "mine",
+  ]);
 });
 
 test("a deleted file that is back before the answer is saved like any other", async () => {

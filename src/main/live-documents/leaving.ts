@@ -25,7 +25,13 @@ import {
   saveMount,
 } from "./live-document-save.ts";
 import type { DocumentSource } from "./page-document-source.ts";
-import { describeSlowSave, EditsGivenUpError, explainSaveFailure } from "./save-problems.ts";
+import { createBeside } from "./recovered-edits.ts";
+import {
+  describeSlowSave,
+  EditsGivenUpError,
+  explainSaveFailure,
+  isWriteProtected,
+} from "./save-problems.ts";
 
 /**
  * Settles the edits in open documents before they leave the screen, for whatever reason: each is saved
@@ -146,11 +152,13 @@ function isSame(mount: Mount, other: Mount): boolean {
   return mount.source === other.source && mount.generation === other.generation;
 }
 
-type SaveResult = { status: "saved" | "unchanged" } | { status: "conflict"; disk: DiskRevision };
+type SaveResult =
+  { status: "saved" | "unchanged" | "copied" } | { status: "conflict"; disk: DiskRevision };
 
 /**
  * Saves the document's edits, and asks about those that can't be saved until they are saved or given
- * up. Agreeing to save replaces the version that the last save has found on disk.
+ * up. Agreeing to save replaces the version that the last save has found on disk, or writes a copy when
+ * the file is read-only.
  */
 async function settleMount(
   host: LeavingServices,
@@ -161,21 +169,24 @@ async function settleMount(
   const { docPath } = mount.announcement;
   let save: () => Promise<SaveResult> = () => saveMount(host, mount);
   let problem: string | undefined;
+  let savesCopy = false;
+  const giveUp = async () => {
+    await giveUpMount(host, mount);
+    return "discarded" as const;
+  };
   for (let needsConsent = !isAutosaved; ; needsConsent = true) {
     if (needsConsent) {
       if (!mayAsk) return { status: "needs-consent" };
       void keepMount(host, mount);
       const answer = await host.askAboutUnsavedChanges(docPath, problem);
       if (answer === "cancel") return { status: "kept" };
-      if (answer === "discard") {
-        await giveUpMount(host, mount);
-        return "discarded";
-      }
+      if (answer === "discard") return giveUp();
     }
     // Another document has come in its place, which the next look finds.
     if (mount.source.current()?.generation !== mount.generation) return "saved";
     try {
       const outcome = await withinTime(save(), SAVE_PATIENCE_MS, describeSlowSave(docPath));
+      if (outcome.status === "copied") return giveUp();
       if (outcome.status !== "conflict") return "saved";
       const { disk } = outcome;
       if (returnsConflicts) return { status: "conflict", docPath, disk };
@@ -185,8 +196,24 @@ async function settleMount(
       if (!mayAsk) throw explainSaveFailure(docPath, error);
       if (isMissing(error)) save = () => recreate(host, mount);
       problem = describeError(explainSaveFailure(docPath, error));
+      if (isWriteProtected(error) && !savesCopy) {
+        savesCopy = true;
+        save = () => saveCopy(host, mount);
+        problem += " Saving puts a copy with your edits beside it.";
+      }
     }
   }
+}
+
+/** Writes a document whose file can't be written to a new file beside it. */
+async function saveCopy(host: LeavingServices, mount: Mount): Promise<SaveResult> {
+  const { agentId, docPath } = mount.announcement;
+  const edits = await editsInHand(host, mount);
+  const { bytes } = await readLiveBytes(mount);
+  const path = await host.resolveWritePath(await host.workspaceRootFor(agentId), docPath);
+  if (edits.areGivenUp()) throw new EditsGivenUpError(docPath);
+  await createBeside(path, path, bytes);
+  return { status: "copied" };
 }
 
 /** Writes a document whose file is gone to its old place, as the person has asked, unless it is back. */

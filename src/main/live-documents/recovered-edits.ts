@@ -96,7 +96,11 @@ async function recoverContent(
  * Creates a file with the first free name like "notes (unsaved edits 2).md", which the same people can
  * read as the document.
  */
-async function createBeside(path: string, document: string, bytes: Uint8Array): Promise<string> {
+export async function createBeside(
+  path: string,
+  document: string,
+  bytes: Uint8Array,
+): Promise<string> {
   const { name, ext } = parse(path);
   const mode = (await unlessMissing(stat(document)))?.mode ?? 0o600;
   for (let count = 1; ; count++) {

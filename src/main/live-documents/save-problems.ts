@@ -1,4 +1,5 @@
 import { basename } from "node:path";
+import { hasCode } from "@kyr/node-kit/files.ts";
 
 /** What a system error means for the file that was to be written. */
 const REASONS: Readonly<Record<string, string>> = {
@@ -27,6 +28,11 @@ export class EditsGivenUpError extends Error {
   constructor(docPath: string) {
     super(`The edits in "${docPath}" were discarded, so they were not written.`);
   }
+}
+
+/** Whether a save failed because nobody may write the file. */
+export function isWriteProtected(error: unknown): boolean {
+  return hasCode(error, "EROFS", "EACCES", "EPERM");
 }
 
 /** The sentence for a save that goes on for longer than anybody should wait for it without a word. */
