@@ -16,26 +16,25 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
   const pieces = rows.flat();
   if (!pieces.some(({ parts }) => parts)) return [...rows];
   const parts = pieces.flatMap(partsOf);
-  const cellStarts = sorted(pieces.map(({ left }) => left));
-  const [starts, ends] = [
-    sorted(parts.map(({ left }) => left)),
-    sorted(parts.map(({ right }) => right)),
-  ];
+  const isFigure = (piece: Piece) => hasFigures([piece]);
+  const edgesOf = (of: readonly Piece[], side: "left" | "right") =>
+    of.map((piece) => piece[side]).sort((a, b) => a - b);
+  const [cellStarts, starts] = [edgesOf(pieces, "left"), edgesOf(parts, "left")];
+  const [figureEnds, ends] = [edgesOf(parts.filter(isFigure), "right"), edgesOf(parts, "right")];
   const areApart = (before: Piece, next: Piece) => {
     if (before.font !== next.font) return false;
-    if (isEdge(cellStarts, next.left, next.size)) return true;
-    // The words of a text may be aligned with others by chance.
-    if (!hasFigures([before, next])) return false;
+    const { size } = next;
+    if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;
+    // The words of a text may be aligned with other words by chance.
+    if (!isFigure(before) && !isFigure(next)) return false;
     return (
-      isEdge(starts, next.left, next.size) ||
-      isEdge(ends, before.right, next.size) ||
-      isEdge(ends, next.right, next.size)
+      isEdge(starts, next.left, size) ||
+      isEdge(ends, before.right, size) ||
+      isEdge(ends, next.right, size)
     );
   };
   return rows.map((row) => row.flatMap((piece) => cutWhere(piece, areApart)));
 }
-
-const sorted = (numbers: readonly number[]) => numbers.toSorted((a, b) => a - b);
 
 function isEdge(edges: readonly number[], x: number, size: number): boolean {
   const first = firstFrom(edges, x - TOLERANCE * size, (edge) => edge);
