@@ -172,6 +172,25 @@ test("where amounts are drawn as one text, the rows get no mark", async () => {
   expect(await shownOf(rows, columns)).toContain("North 1,250 1,100");
 });
 
+test("headings that stand as close as words do are still apart", async () => {
+  const columns = [60, 180, 245, 290].map((x, at): Column => [at ? "right" : "left", x]);
+  const rows = [
+    { cells: ["", "Exercice 2025", "Exercice 2024", "Variation"] },
+    { cells: ["Ventes", "1 245 300", "1 102 200", "13,0 %"], step: 30 },
+    { cells: ["Achats", "731 000", "690 500", "5,9 %"], step: 30 },
+    { cells: ["Loyers", "12 300", "", ""], step: 30 },
+    { cells: ["Dons", "", "800", ""], step: 30 },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "| Exercice 2025 | Exercice 2024 | Variation",
+    "(| Exercice 2025 | Exercice 2024 | Variation)",
+    "Ventes | 1 245 300 | 1 102 200 | 13,0 %",
+    "Achats | 731 000 | 690 500 | 5,9 %",
+    "Loyers | 12 300 | |",
+    "Dons | | 800 |",
+  ]);
+});
+
 test("columns that mix texts at the left with amounts at the right have one heading", async () => {
   // Only two points lie between the columns, as in a spreadsheet.
   const edges = [60, 150, 250, 350, 450];

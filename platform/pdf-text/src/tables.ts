@@ -1,7 +1,7 @@
 import { isAmount, isSeveralAmounts, isSignAfter, isSignBefore, isYearOrDate } from "./amounts.ts";
 import { rowText } from "./block-text.ts";
 import { withCellsApart } from "./cell-edges.ts";
-import { afterSpace, joined, type Piece, readsOn } from "./pieces.ts";
+import { afterSpace, joined, type Piece, partsOf, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { type Cells, cutAtGaps, inColumns, type Row } from "./table-columns.ts";
 
@@ -33,7 +33,7 @@ export function tableRows(stacks: readonly Stacks[]): (TableRow | undefined)[] {
   );
   const found: (TableRow | undefined)[] = rows.map(() => undefined);
   for (const { start, end } of stretchesOf(rows)) {
-    for (const [index, row] of tableOf(rows.slice(start, end)).entries())
+    for (const [index, row] of tableIn(rows.slice(start, end)).entries())
       found[start + index] = row;
   }
   return found;
@@ -79,7 +79,8 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
     if (row === PARAGRAPH) continue;
     const hasAmounts = row.some(isAmount);
     if (open?.hasAmounts && !hasAmounts && areHeadings(row, above)) open = undefined;
-    if (!open && (row.length > 1 || cutAtGaps(row[0]!).length > 2)) {
+    // Headings that nearly touch are still one piece.
+    if (!open && (row.length > 1 || partsOf(row[0]!).length > 2)) {
       open = { start: index, end: index, hasAmounts };
       stretches.push(open);
     }
@@ -115,8 +116,16 @@ function fontOf(row: Row): string | undefined {
   return row.reduce((a, b) => (b.right - b.left > a.right - a.left ? b : a)).font;
 }
 
-function tableOf(stretch: readonly Row[]): (TableRow | undefined)[] {
+/** The rows of a stretch, which may begin with titles. */
+function tableIn(stretch: readonly Row[]): (TableRow | undefined)[] {
   const rows = withCellsApart(stretch).map(withSigns);
+  const isRow = (row: Row) => !isTitle(row) || cutAtGaps(row[0]!).length > 2;
+  const titleCount = rows.findIndex(isRow);
+  if (titleCount < 0 || titleCount > rows.length - 2) return [];
+  return [...Array(titleCount).fill(undefined), ...tableOf(rows.slice(titleCount))];
+}
+
+function tableOf(rows: readonly Row[]): (TableRow | undefined)[] {
   if (rows.some((row) => row.some(isSeveralAmounts))) return [];
   const headingCount = headingCountOf(rows);
   const isInside = (row: Row, index: number) => index < headingCount || !isTitle(row);
