@@ -214,14 +214,18 @@ function headingsOf(rows: readonly Row[], columns: readonly Column[]): Cells {
     for (const place of below.length > 0 ? below : [next - 1, next]) headings[place]?.push(piece);
   }
   const names = headings.map((cell) => cell.at(-1)?.text);
-  const shared = rows.slice(0, -1).flat();
+  const shared = rows
+    .slice(0, -1)
+    .flat()
+    .filter((piece) => headings.every((cell) => cell.at(-1) !== piece));
   return headings.map((cell, place) => {
-    const name = names[place];
-    // Two columns with the same name are told apart by the nearest heading above.
-    const isUnclear = cell.length === 1 && names.indexOf(name) !== names.lastIndexOf(name);
+    // Columns with the same name are told apart by the headings above, each of which has one of them.
+    const alike = names.flatMap((name, at) => (name === names[place] ? at : []));
+    const isUnclear = cell.length === 1 && alike.length > 1;
     if (!isUnclear || shared.length === 0 || shared.includes(cell[0]!)) return cell;
     const distance = (piece: Piece) => distanceOf(piece, columns[place]!);
-    return [shared.reduce((a, b) => (distance(b) < distance(a) ? b : a)), ...cell];
+    const nearest = shared.reduce((a, b) => (distance(b) < distance(a) ? b : a));
+    return [shared.length === alike.length ? shared[alike.indexOf(place)]! : nearest, ...cell];
   });
 }
 

@@ -97,22 +97,26 @@ test("a table that goes on on the next page keeps its headings, but another one 
   expect(read.map(({ blocks }) => blocks.at(-1)!.columns)).toEqual([headings, headings, ""]);
 });
 
-test("a heading over several columns belongs to each of them", async () => {
-  const columns: Column[] = [60, 200, 260, 320, 380].map((x, at) => [at ? "right" : "left", x]);
-  const above: Column[] = [
-    ["middle", 215],
-    ["middle", 335],
-  ];
-  const rows = [
-    { cells: ["Plan", "Actual figures"], columns: above, isBold: true },
-    { cells: ["", "Q1", "Q2", "Q1", "Q2"], isBold: true },
-    { cells: ["North", "1,200", "1,300", "1,100", "1,250"] },
-    { cells: ["South", "200", "300", "", "250"] },
-  ];
-  expect(await shownOf(rows, columns)).toContain(
-    "(| Plan Q1 | Plan Q2 | Actual figures Q1 | Actual figures Q2)",
-  );
-});
+test.each([
+  ["middle", 215, 335],
+  ["left", 170, 290],
+  ["right", 260, 380],
+] as const)(
+  "a heading at the %s of several columns belongs to each of them",
+  async (side, first, second) => {
+    const columns: Column[] = [60, 200, 260, 320, 380].map((x, at) => [at ? "right" : "left", x]);
+    const above = [first, second].map((x): Column => [side, x]);
+    const rows = [
+      { cells: ["Plan", "Actual figures"], columns: above, isBold: true },
+      { cells: ["", "Q1", "Q2", "Q1", "Q2"], isBold: true },
+      { cells: ["North", "1,200", "1,300", "1,100", "1,250"] },
+      { cells: ["South", "200", "300", "", "250"] },
+    ];
+    expect(await shownOf(rows, columns)).toContain(
+      "(| Plan Q1 | Plan Q2 | Actual figures Q1 | Actual figures Q2)",
+    );
+  },
+);
 
 test("headings need not touch their amounts, and a currency's sign may stand apart", async () => {
   const columns: Column[] = [
