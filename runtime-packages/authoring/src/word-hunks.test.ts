@@ -32,6 +32,7 @@ test.each([
   ["the “Big Dog”", '"Big Dog"', '"Cat" and "Big Dog"', "“Cat” and “Big Dog”"],
   ['6", “Big Dog”', '"Big Dog"', '"Cat" and "Big Dog"', '"Cat" and "Big Dog"'],
   ["« Big Dog »", "Big", '"Bad" Big', "« Bad » Big"],
+  ["«\u00a0Big Dog\u00a0»", '" Big Dog "', '" Bad Dog "', "«\u00a0Bad Dog\u00a0»"],
   ["a ‘new car’", "'new car'", "'old car'", "‘old car’"],
 ])("in %j, both quotation marks of a pair are of one kind: %j to %j", (text, find, by, written) => {
   expect([...replacementsIn(text, find, by).values()]).toEqual([written]);

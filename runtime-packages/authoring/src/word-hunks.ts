@@ -153,7 +153,7 @@ function replacementIn(match: string, find: string, replacement: string): string
   const fresh = tokens(withMarksOf(match, replacement));
   for (const [before, now] of commonTokens(old, tokens(replacement))) {
     // The other quotation mark of the pair may stand at a new word.
-    const isHalfQuoted = fresh[now]!.split('"').length === 2;
+    const isHalfQuoted = fresh[now] !== '"' && fresh[now]!.split('"').length === 2;
     if (!isHalfQuoted) fresh[now] = present[before]!;
   }
   return fresh.join("");
