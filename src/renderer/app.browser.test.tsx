@@ -180,8 +180,10 @@ test("the chat takes the whole area, shares it with a canvas, and leaves a strip
   const dots = [...strip.element().querySelectorAll<HTMLElement>("[data-active]")];
   expect(dots.map(({ dataset }) => dataset.active).join()).toBe("false,false,false,false,true");
   await expect.element(strip).toMatchTextContent("+2");
-  await strip.click();
+  await expect.element(strip).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
   await expect.poll(widths).toEqual([576, 576]);
+  await expect.element(page.getByRole("tab", { selected: true })).toHaveFocus();
 });
 
 test("the keyboard goes from the desk to the tab that takes its place", async () => {

@@ -63,8 +63,9 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   const tabOnTop = useStore(activeTabId);
   // The desk goes before the document that was opened on it has its tab.
   useLayoutEffect(() => {
-    if (!showsDesk && tabOnTop) adoptKeyboard();
-  }, [showsDesk, tabOnTop]);
+    if (size === "strip") adoptKeyboard("button");
+    else if (!showsDesk && tabOnTop) adoptKeyboard('[role="tab"][aria-selected="true"]');
+  }, [size, showsDesk, tabOnTop]);
   // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
   const isUnderDialog = useIsCoveredByDialog();
   return (
@@ -91,13 +92,17 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   );
 }
 
-/** Focuses the active tab when the focus was lost with the desk, or is still on the tab that was active. */
-function adoptKeyboard(): void {
+/**
+ * Focuses the pane's first element of a kind when the focus was lost with what the pane has shown, or is
+ * still on the tab that was active.
+ */
+function adoptKeyboard(selector: string): void {
   const pane = document.getElementById(CANVAS_PANE_ID);
   const { activeElement, body } = document;
+  const isLost = activeElement === body || activeElement?.checkVisibility() === false;
   const isOnOtherTab = pane?.contains(activeElement) && activeElement?.matches('[role="tab"]');
-  if (document.hasFocus() && (activeElement === body || isOnOtherTab))
-    pane?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
+  if (document.hasFocus() && (isLost || isOnOtherTab))
+    pane?.querySelector<HTMLElement>(selector)?.focus();
 }
 
 function FoldedCanvas() {
