@@ -372,6 +372,21 @@ test("words that were selected can be selected anew with the mouse, from where i
   await expect.poll(() => editor.getSelectionContent({ format: "text" })).toBe("two");
 });
 
+test("the mouse selects the words that it is on, also at the edge of what is in view", async () => {
+  const { editor, paragraphs } = await mountEditor(
+    docxOf(Array.from({ length: 80 }, (_, index) => paragraph(`first${index} second${index}`))),
+  );
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  const topLine = paragraphs()[40]!;
+  topLine.scrollIntoView();
+  const { left, top } = topLine.getBoundingClientRect();
+  await clickAt(left + 5, top + 8, 2);
+  expect(selected()).toBe("first40");
+  await drag([left, top + 8], [left + 30, top + 8], [left + 200, top + 8]);
+  await expect.poll(selected).toBe("first40 second40");
+  expect(topLine.getBoundingClientRect().top).toBe(top);
+});
+
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {
   const mounted = await mountEditor(docxOf(paragraph([run("ab", "<w:b/>"), "c"])), "review");
   mounted.select([0, 1]);

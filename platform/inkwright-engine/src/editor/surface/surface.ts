@@ -1,5 +1,5 @@
 import type { Node } from "prosemirror-model";
-import { EditorState, type Transaction } from "prosemirror-state";
+import { EditorState, type Selection, type Transaction } from "prosemirror-state";
 import { ReplaceStep } from "prosemirror-transform";
 import { Decoration, DecorationSet, EditorView, type NodeView } from "prosemirror-view";
 import type { Point } from "../../edits/comments.ts";
@@ -176,9 +176,23 @@ export class Surface {
     } else if (transaction.docChanged) {
       this.#replay(transaction);
     } else {
-      this.view.updateState(this.view.state.apply(transaction));
-      this.#select(transaction.selection.anchor, transaction.selection.head);
+      const { selection } = transaction;
+      const scrolls = !transaction.getMeta("pointer") || !this.#isInOneLine(selection);
+      const { tr } = this.view.state;
+      this.view.updateState(
+        this.view.state.apply(scrolls ? transaction : tr.setSelection(selection)),
+      );
+      this.#select(selection.anchor, selection.head);
     }
+  }
+
+  /**
+   * What the mouse selects in one line is in view. If the text moved when it is pressed near an edge,
+   * the second click, or the next move, would select other words.
+   */
+  #isInOneLine({ anchor, head }: Selection): boolean {
+    const [from, to] = [this.view.coordsAtPos(anchor), this.view.coordsAtPos(head)];
+    return from.top < to.bottom && to.top < from.bottom;
   }
 
   /**
