@@ -637,6 +637,22 @@ test("keys that are meant for a card never reach the text", async () => {
   await expect.poll(() => root.querySelector(".card textarea")).not.toBeNull();
 });
 
+test("what is answered stays in view when the reply is sent", async () => {
+  const filler = Array.from({ length: 40 }, () => paragraph("text", '<w:spacing w:after="600"/>'));
+  const { root, paragraphs } = await mountEditor(
+    docxOf([...filler, paragraph([commented("price", 1)]), ...filler], {
+      comments: comment("High?", ann(1)),
+    }),
+  );
+  const commentedText = paragraphs()[40]!;
+  commentedText.scrollIntoView();
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  const { top } = commentedText.getBoundingClientRect();
+  await press("No{Enter}");
+  await expect.poll(() => root.querySelectorAll(".card section")).toHaveLength(2);
+  expect(commentedText.getBoundingClientRect().top).toBe(top);
+});
+
 test("a reply that is not sent yet survives work far away", async () => {
   const filler = Array.from({ length: 70 }, () => paragraph("text", '<w:spacing w:after="600"/>'));
   const { select, paragraphs } = await mountEditor(

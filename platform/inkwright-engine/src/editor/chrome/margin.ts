@@ -162,6 +162,8 @@ export class Margin {
     if (draft && input) input.value = draft.value;
     const caret = draft && ([draft.selectionStart, draft.selectionEnd] as const);
     if (old.dom.matches(".active")) dom.classList.add("active");
+    // The focus scrolls to the card, which must not stand at the top of the document until it is placed.
+    dom.style.top = old.dom.style.top;
     old.dom.replaceWith(dom);
     counterpart?.focus();
     if (caret && counterpart === input) input?.setSelectionRange(...caret);
