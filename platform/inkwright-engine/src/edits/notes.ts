@@ -10,7 +10,14 @@ import {
 } from "../model/pieces.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
-import { cached, descendants, element, mapChildren, type XmlElement } from "../xml/tree.ts";
+import {
+  cached,
+  descendants,
+  element,
+  mapChildren,
+  withAttributes,
+  type XmlElement,
+} from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
 import { contentOfText, withLeaves } from "./leaves.ts";
 import type { Excerpt } from "./moved-ranges.ts";
@@ -33,6 +40,45 @@ export function withoutOrphanedNotes(before: PackageState, after: PackageState):
         mapChildren(partXml(state, part)!, (note) => (isOrphan(note) ? [] : note)),
       ),
     after,
+  );
+}
+
+/**
+ * Numbers the notes in the order of their references, as word processors do. Some of them find a note by its
+ * place in that order, and would show it at another reference.
+ */
+export function withNotesInOrder(state: PackageState): PackageState {
+  const references = [...referencedNotes(state)];
+  const idOf = (reference: string) => Number(reference.split(" ")[1]);
+  const ids = new Map(
+    [...REFERENCES].flatMap((name) => {
+      const ofKind = references.filter((each) => each.startsWith(name) && idOf(each) > 0);
+      const inOrder = ofKind.map(idOf).toSorted((a, b) => a - b);
+      return ofKind.flatMap((each, index) =>
+        idOf(each) === inOrder[index] ? [] : [[each, String(inOrder[index])] as const],
+      );
+    }),
+  );
+  if (ids.size === 0) return state;
+  const numbered = (each: XmlElement, reference: string) => {
+    const id = ids.get(`${reference} ${each.attributes["w:id"]}`);
+    return id ? withAttributes(each, { "w:id": id }) : each;
+  };
+  const visit = (each: XmlElement): XmlElement => {
+    if (REFERENCES.has(each.name)) return numbered(each, each.name);
+    const isWithout = each.name === "w:p" && referencesIn(each).length === 0;
+    return isWithout ? each : mapChildren(each, visit);
+  };
+  const { name, root } = storyPartsOf(state)[0]!;
+  const notes = ["footnotes", "endnotes"].flatMap((kind) => relatedPart(state, kind) ?? []);
+  return notes.reduce(
+    (changed, part) => {
+      const all = mapChildren(partXml(state, part)!, (note) =>
+        numbered(note, `${note.name}Reference`),
+      );
+      return withPartXml(changed, part, all);
+    },
+    withPartXml(state, name, visit(root)),
   );
 }
 

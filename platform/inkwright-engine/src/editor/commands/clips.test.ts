@@ -229,6 +229,27 @@ test("a note goes along with its reference, and a second copy has one of its own
 test.each<[string, (clip: Clip) => Command]>([
   ["the same document", pasteClip],
   ["another document", (clip) => pasteForeignClip(throughClipboard(clip))],
+])("notes that come from %s are numbered in the order of their references", async (_, paste) => {
+  const { document, session, select, copy } = await sessionOn(
+    ["One", "Two", "Three"].map((text, index) => paragraph([text, noteReference(index + 2)])),
+    { footnotes: note(2, "first") + note(3, "second") + note(4, "third") },
+  );
+  const clip = copy([2, 0], [2]);
+  select([0, 0]);
+  session.run(paste(clip));
+  const references = (await markupOf(document)).matchAll(/footnoteReference id="(\d+)"/g);
+  const ids = Array.from(references, ([, id]) => Number(id));
+  expect(ids).toEqual(ids.toSorted((a, b) => a - b));
+  const notes = await markupOf(document, "footnotes");
+  const texts = ids.map(
+    (id) => notes.split(`<footnote id="${id}">`)[1]!.match(/[a-z]+(?=<\/t>)/)![0],
+  );
+  expect(texts).toEqual(["third", "first", "second", "third"]);
+});
+
+test.each<[string, (clip: Clip) => Command]>([
+  ["the same document", pasteClip],
+  ["another document", (clip) => pasteForeignClip(throughClipboard(clip))],
 ])("in a note, the words of notes from %s are put in brackets", async (_, paste) => {
   const { document, session, select, cut } = await sessionOn(
     [paragraph(["Rent", noteReference(2), " is due"]), paragraph(["last", noteReference(3)])],

@@ -19,7 +19,7 @@ import {
 import { contentOfText, withLeaves } from "../../edits/leaves.ts";
 import { withMergesRestarted } from "../../edits/merges.ts";
 import type { Excerpt } from "../../edits/moved-ranges.ts";
-import { withNotesInBrackets } from "../../edits/notes.ts";
+import { withNotesInBrackets, withNotesInOrder } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { transformed, updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
@@ -280,9 +280,11 @@ function paste(
   joins = false,
 ): Snapshot | undefined {
   if (!first) return undefined;
-  return first.name === "w:p" && others.length === 0
-    ? pasteParagraph(place, first, clip.startsWhole, joins, editing)
-    : pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
+  const pasted =
+    first.name === "w:p" && others.length === 0
+      ? pasteParagraph(place, first, clip.startsWhole, joins, editing)
+      : pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
+  return pasted && { ...pasted, state: withNotesInOrder(pasted.state) };
 }
 
 /**
