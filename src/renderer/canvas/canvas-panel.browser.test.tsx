@@ -135,6 +135,9 @@ test("the rows above a document are those that it has a use for", async () => {
   await expect.poll(rows).toEqual(["version-toolbar"]);
   openDocument(JOB, "/elsewhere/c.pdf", "pdf", { readOnly: true });
   await expect.poll(rows).toEqual(["citation-strip", "canvas-read-only"]);
+  openDocument(JOB, "minutes.odt", "inkwright");
+  const label = page.getByTestId("canvas-read-only");
+  await expect.element(label).toHaveAttribute("title", expect.stringContaining("as DOCX"));
   await update({ desk: desk(true) });
   expect(rows()).toEqual(["canvas-read-only", "canvas-desk"]);
   expect(page.getByRole("tab", { selected: true }).query()).toBeNull();

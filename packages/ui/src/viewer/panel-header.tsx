@@ -9,7 +9,8 @@ const CANVAS_TOOLTIP = { placement: "left", shouldFlip: false } as const;
 interface PanelHeaderProps {
   /** The desk chip and the tabs. */
   readonly children: ReactNode;
-  readonly readOnly: boolean;
+  /** Why the document can't be edited; undefined when it can. */
+  readonly whyReadOnly: string | undefined;
   /** The chat is not docked. */
   readonly focused: boolean;
   readonly onFocus: (() => void) | undefined;
@@ -19,7 +20,7 @@ interface PanelHeaderProps {
 /** The top row of the canvas panel. */
 export function PanelHeader({
   children,
-  readOnly,
+  whyReadOnly,
   focused,
   onFocus,
   onCollapse,
@@ -28,11 +29,11 @@ export function PanelHeader({
     <div className="@container flex h-13 shrink-0 items-center gap-1 border-b px-3">
       {children}
       <div className="mx-1 h-5 w-px shrink-0 bg-border" />
-      {readOnly && (
+      {whyReadOnly && (
         <Badge
           variant="secondary"
           data-testid="canvas-read-only"
-          title="This file is outside this task's folder, so it opens read-only."
+          title={whyReadOnly}
           className="shrink-0"
         >
           Read-only

@@ -1,5 +1,6 @@
 import {
   hasInFileRevisionHistory,
+  isViewOnlyFormat,
   resolveViewerKind,
   usesEngineView,
 } from "@kyr/agent-protocol/documents.ts";
@@ -110,6 +111,13 @@ export interface ViewerPanelProps
   readonly onGeometryChange?: (size: PaneSize | null) => void;
 }
 
+function whyReadOnly({ docPath, readOnly }: DocumentEntry): string | undefined {
+  if (readOnly) return "This file is outside this task's folder, so it opens read-only.";
+  return isViewOnlyFormat(docPath)
+    ? "Only .docx files can be edited here. To change this one, download it as DOCX."
+    : undefined;
+}
+
 /** The canvas beside a job's chat: its tabs, and the document or page on the active one. */
 export function ViewerPanel(props: ViewerPanelProps) {
   const { entry, desk, collapsed = false, coveredByDialog = false } = props;
@@ -133,7 +141,7 @@ export function ViewerPanel(props: ViewerPanelProps) {
       className="flex size-full min-h-0 min-w-0 flex-col bg-background"
     >
       <PanelHeader
-        readOnly={shown?.readOnly ?? false}
+        whyReadOnly={shown && whyReadOnly(shown)}
         focused={props.focused ?? false}
         onFocus={props.onFocus}
         onCollapse={props.onCollapse}
