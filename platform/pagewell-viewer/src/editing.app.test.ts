@@ -281,6 +281,13 @@ test("each stroke is an edit at once, also one that crosses another", async () =
   await viewer.expectUnedited();
 });
 
+test("a double click on a tool picks it up, as one click does", async () => {
+  const viewer = await view(await leasePdf());
+  await viewer.button("Draw").dblclick();
+  await viewer.pdfPage(1).locator(".annotationEditorLayer.inkEditing").waitFor();
+  expect(await viewer.button("Draw").getAttribute("aria-pressed")).toBe("true");
+});
+
 test("a stroke that leaves the page is followed by the next one", async () => {
   const viewer = await view(await leasePdf());
   const { mouse } = viewer.page;

@@ -18,7 +18,11 @@ export function textButton(label: string, onclick: () => void): HTMLButtonElemen
 }
 
 /** A button that shows only an icon. The label is its tooltip and its accessible name. */
-export function iconButton(icon: IconName, label: string, onclick: () => void): HTMLButtonElement {
+export function iconButton(
+  icon: IconName,
+  label: string,
+  onclick: (event: MouseEvent) => void,
+): HTMLButtonElement {
   return element("button", {
     type: "button",
     className: "Ormskel-Button Ormskel-IconButton",
@@ -26,5 +30,15 @@ export function iconButton(icon: IconName, label: string, onclick: () => void): 
     ariaLabel: label,
     innerHTML: `<svg viewBox="0 0 20 20" aria-hidden="true"><path d="${ICONS[icon]}"/></svg>`,
     onclick,
+  });
+}
+
+/**
+ * An icon button that turns something on or off. A double click counts once, as its second press would
+ * take back the first.
+ */
+export function toggleButton(icon: IconName, label: string, toggle: () => void): HTMLButtonElement {
+  return iconButton(icon, label, ({ detail }) => {
+    if (detail <= 1) toggle();
   });
 }

@@ -1,4 +1,4 @@
-import { element, iconButton } from "./element.ts";
+import { element, toggleButton } from "./element.ts";
 
 /** One heading of a document's outline, as pdf.js reports it. */
 export interface OutlineItem {
@@ -39,7 +39,7 @@ function entry(
     children.hidden = !isOpen;
     toggle.ariaExpanded = String(isOpen);
   };
-  const toggle = iconButton("down", `Sections of ${title}`, () =>
+  const toggle = toggleButton("down", `Sections of ${title}`, () =>
     setOpen(Boolean(children.hidden)),
   );
   setOpen(count >= 0 || isOnlyItem);

@@ -1,5 +1,5 @@
 import type { InteractionMode, SidebarMode } from "../contract.ts";
-import { element, iconButton } from "./element.ts";
+import { element, iconButton, toggleButton } from "./element.ts";
 import type { IconName } from "./icons.ts";
 import type { Pages } from "./pages.ts";
 import type { PlaceKeeper } from "./place.ts";
@@ -40,14 +40,14 @@ export function createToolbar(parts: ToolbarParts): HTMLElement {
     pageControls(parts),
     zoomControls(parts),
     toolButtons(parts),
-    iconButton("search", "Search", () => (search.isOpen ? search.close() : search.open())),
+    toggleButton("search", "Search", () => (search.isOpen ? search.close() : search.open())),
   );
   return element("div", { className: "Ormskel-Toolbar" }, controls, notice);
 }
 
 function sidebarToggle({ state }: ToolbarParts): HTMLElement {
   let lastMode: SidebarMode = "THUMBNAILS";
-  const button = iconButton("sidebar", "Pages and outline", () =>
+  const button = toggleButton("sidebar", "Pages and outline", () =>
     state.update({ sidebarMode: state.current.sidebarMode ? null : lastMode }),
   );
   state.follow("sidebarMode", (mode) => {
@@ -119,7 +119,7 @@ function zoomControls({ pages, zoom }: ToolbarParts): HTMLElement {
 
 function toolButtons({ state, protection }: ToolbarParts): HTMLElement {
   const buttons = TOOLS.map(([tool, icon, label]) => {
-    const button = iconButton(icon, label, () =>
+    const button = toggleButton(icon, label, () =>
       state.update({ interactionMode: state.current.interactionMode === tool ? null : tool }),
     );
     state.follow("interactionMode", (current) => (button.ariaPressed = String(current === tool)));
