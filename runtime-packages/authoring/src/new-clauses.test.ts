@@ -1,5 +1,8 @@
 import {
+  ann,
+  deleted,
   type FixtureParts,
+  inserted,
   listItem,
   NUMBERING,
   paragraph,
@@ -81,6 +84,17 @@ const CONTRACTS = {
     {
       numbering: `${numbering(["decimal", "%1."], ["decimal", "%2)"])}<w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num>`,
     },
+  ],
+  withoutSpaces: [
+    [paragraph("1.Scope", INDENT), paragraph("1.1.Work", '<w:ind w:left="1400"/>')],
+    {},
+  ],
+  renumbered: [
+    [
+      paragraph("1. Scope", INDENT),
+      paragraph([deleted("2", ann(1)), inserted("3", ann(2)), ". Law"], INDENT),
+    ],
+    {},
   ],
   restarted: [
     [paragraph("Duties"), item("sweep"), paragraph("Rights")],
@@ -212,6 +226,21 @@ test.each<
     ["Price", "ARTICLE I", "Price", "Price"],
   ],
   ["paddedNumbers", "Cash", "ARTICLE III COSTS", ["ARTICLE III COSTS"], ["ARTICLE I"]],
+  ["withoutSpaces", "Work", "1.2.Pay\n2. Law", ["1.2.Pay", "2. Law"], ["Work", "Scope"]],
+  ["decimal", "Amount", "3.Leave", ["3 Leave"], ["Pay"]],
+  ["renumbered", "Law", "4. Costs", ["4. Costs"], ["Scope"]],
+  ...[
+    "Article I applies as well.",
+    "Article II applies as well.",
+    "Article II Section 1 applies as well.",
+    "Article II(1) applies as well.",
+  ].map((text): [keyof typeof CONTRACTS, string, string, string[], string[]] => [
+    "articles",
+    "Fees",
+    text,
+    [text],
+    ["It is wide"],
+  ]),
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
   ["dashes", "End", "- mop", ["–\tmop"], ["broom"]],
   [

@@ -1,11 +1,11 @@
 // Where a new paragraph belongs in the numbering of a document, automatic or typed. One rule holds for both:
 // it goes on from the paragraph whose number comes before its own, and looks like it.
-import { BULLETS } from "@kyr/node-kit/prose.ts";
+import { BULLETS, isRunningText } from "@kyr/node-kit/prose.ts";
 import { blocksOf } from "../model/blocks.ts";
 import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
-import { plainTextOf } from "../model/pieces.ts";
+import { liveTextOf } from "../model/pieces.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { itemCounter, listNumbersOf, shownParagraphsIn } from "./list-numbers.ts";
@@ -22,6 +22,10 @@ interface Possible extends Omit<Continuation, "opening"> {
 const MAY_BE_NUMBERED =
   /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.)]|[IVXL]+(?:\s|$)))/u;
 
+/** What opens a sentence about another clause, as in "§ 2 Abs. 1 applies" or "Article 3(1) applies". */
+const REFERENCE =
+  /^\s*(?:\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:[(,]|\s+(?:\p{Ll}|\p{L}+\.?\s\d))/u;
+
 /**
  * Finds the paragraph from whose number a new text goes on at a position: the text opens with the next one,
  * or with the number of the paragraph above, whose place it then takes. Below the outermost `level` of a list,
@@ -36,6 +40,7 @@ export function continuationAt(
 ): Continuation | null {
   const point = typedPointAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
+  if (REFERENCE.test(text) && isRunningText(text)) return null;
   const possible = [...numbersAt(state, container, at)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   const words = wordsIn(text);
@@ -60,7 +65,7 @@ export function continuationAt(
 /** Whether a typed number such as "1." stands more than once, as below each "§". */
 function isRepeated(container: XmlElement, typed: string): boolean {
   const holders = blocksOf(container).filter(
-    (block) => block.name === "w:p" && plainTextOf(block).startsWith(typed),
+    (block) => block.name === "w:p" && liveTextOf(block).startsWith(typed),
   );
   return typed !== "" && holders.length > 1;
 }
@@ -81,7 +86,7 @@ function typedPointAt(
   for (const from of new Set([at - 1, at, ...above, ...blocks.keys().drop(at)])) {
     const block = blocks[from];
     if (block?.name !== "w:p" || listReaderOf(state)(block)) continue;
-    const [typed] = TYPED_POINT.exec(plainTextOf(block)) ?? [];
+    const [typed] = TYPED_POINT.exec(liveTextOf(block)) ?? [];
     const opening = written.length;
     if (typed) return { from, level: null, opening, typed, replaces: false, restarts: false };
   }
@@ -116,7 +121,10 @@ function openingOf(text: string, number: string, parts: readonly string[], typed
     .map((part) => RegExp.escape(part))
     .join(String.raw`(?:(?<=§)|${SIGN}{1,2}|\s)\s?`);
   const dash = /\s\p{Pd}$/u.test(number) ? String.raw`(?:\p{Pd}${SIGN}*\s+)?` : "";
-  const pattern = new RegExp(String.raw`^\s*${SIGN}*\s?${written}${SIGN}*(?:\s+|$)${dash}`, "u");
+  const pattern = new RegExp(
+    String.raw`^\s*${SIGN}*\s?${written}${SIGN}*(?:\s+|$|(?<=\d[.)])(?=\p{L}))${dash}`,
+    "u",
+  );
   const [opening = ""] = pattern.exec(text) ?? [];
   if (parts.length === 1 && !new RegExp(SIGN, "u").test(opening)) return 0;
   return (/\S$/.test(typed) ? opening.trimEnd() : opening).length;
@@ -140,8 +148,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   for (let from = at - 1; from >= 0; from--) {
     const item = items[from];
     if (!item) {
-      if (blocks[from]!.name === "w:p")
-        yield* typedNumbers(plainTextOf(blocks[from]!), from, above);
+      if (blocks[from]!.name === "w:p") yield* typedNumbers(liveTextOf(blocks[from]!), from, above);
       continue;
     }
     const { numId, level } = item;
@@ -183,7 +190,7 @@ function* numbersBelow(
   let isNextItem = true;
   for (let from = at; from < blocks.length; from++) {
     const [block, item] = [blocks[from]!, items[from]];
-    const typed = block.name === "w:p" && !item && typedIn(plainTextOf(block));
+    const typed = block.name === "w:p" && !item && typedIn(liveTextOf(block));
     if (item && isNextItem) {
       yield waysToWrite(numberOf(item, true), { from, depth: item.level });
       isNextItem = false;
@@ -233,7 +240,7 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 
 /** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
 const TYPED =
-  /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$))/u;
+  /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
 
 /** The parts of a number that is typed, as `TYPED` has them. */
 interface TypedNumber {
