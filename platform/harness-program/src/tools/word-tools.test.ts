@@ -409,7 +409,11 @@ test.each([
 test.each([
   ["Bins", "{#2.1(a)} Bins go out daily.", "Bins go out daily."],
   ["Bins", "2.1(a) Bins go out daily.", "Bins go out daily."],
+  ["Bins", "(a) Bins go out daily.", "Bins go out daily."],
+  ["Bins", "**a)** Bins go out daily.", "Bins go out daily."],
+  ["Bins", "A bin goes out daily.", "A bin goes out daily."],
   ["Keys", "2.2. Keys are kept.", "Keys are kept."],
+  ["Rent", "**1.** Fees", "Fees"],
   ["Rent", "1. Fees", "Fees"],
   ["Rent", "1 flat", "1 flat"],
   ["Keys", "2.1 applies.", "2.1 applies."],

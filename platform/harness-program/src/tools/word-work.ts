@@ -189,10 +189,17 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
   if (!number || opensWithFigure(text, languageOf(await document.allText()))) return text;
+  const ownNumber = openingNumber(number);
+  return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
+}
+
+/** Matches a clause's automatic number where a text opens with it. "2.1(a)" is also written "(a)", "a)" or "a.". */
+function openingNumber(number: string): RegExp {
   // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
-  const stop = /^\w+$/.test(number) ? "[.)]" : "\\.?";
-  const ownNumber = new RegExp(`^(\\s*(?:#+ |\\*+)?)${RegExp.escape(number)}${stop}\\s+`);
-  return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1");
+  const whole = RegExp.escape(number) + (/^\w+$/.test(number) ? "[.)]" : "\\.?");
+  const [, last] = /.\(([^()]+)\)$/.exec(number) ?? [];
+  const either = last ? `(?:${whole}|\\(?${RegExp.escape(last)}[.)])` : whole;
+  return new RegExp(`^(\\s*(?:#+ )?)(?:(\\*+)${either}\\2|(\\**)${either})\\s+`);
 }
 
 /** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
