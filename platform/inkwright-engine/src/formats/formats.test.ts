@@ -1,3 +1,4 @@
+import { unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { createDocumentSystem } from "../document/system.ts";
 import {
@@ -136,6 +137,17 @@ test("a long Markdown report with lists and a footnote keeps its outline", async
   const clauses = "## Clause\n\n- One\n- Two\n\n".repeat(1000);
   const report = await open(bytesOf(`Terms[^1]\n\n${clauses}[^1]: Note\n`), "a.md");
   expect((await textsOf(report)).slice(1, 4)).toEqual(["Clause", "One", "Two"]);
+});
+
+test("the style of a numbered heading in an ODT file names its list, as other programs need", async () => {
+  const document = await open(bytesOf("1. # Term\n\nA year.\n\n2. # Rent\n"), "a.md");
+  const parts = unzipSync(await document.export({ format: "odt" }));
+  const content = new TextDecoder().decode(parts["content.xml"]);
+  const [name] = /(?<=<text:h text:style-name=")[^"]+/.exec(content)!;
+  const [, list] = /<text:list text:style-name="([^"]+)"/.exec(content)!;
+  expect(content).toMatch(
+    new RegExp(`<style:style style:name="${name}"[^>]* style:list-style-name="${list}"`),
+  );
 });
 
 const ODT_NAMES =

@@ -61,6 +61,7 @@ export function writeOdt(outline: readonly OutlineBlock[]): Uint8Array {
       ]),
       ...[...emphases.values()].map(emphasisStyle),
       ...[...firstItemsOf(outline).values()].map(listStyle),
+      ...itemHeadingStyles(flattened(outline)),
     ]),
     element("office:body", undefined, [
       element("office:text", undefined, elementsFor(outline, new Set())),
@@ -158,6 +159,20 @@ function listStyle(first: OutlineItem): XmlElement {
   return element("text:list-style", { "style:name": `List${first.id}` }, levels);
 }
 
+/** Some programs number a heading that is an item only if its style names the list, too. */
+function itemHeadingStyles(paragraphs: readonly OutlineParagraph[]): XmlElement[] {
+  const items = paragraphs.filter(({ heading, item }) => heading && item);
+  const byName = new Map(items.map((each) => [paragraphStyleOf(each), each]));
+  return Array.from(byName, ([name, { item, ...plain }]) =>
+    element("style:style", {
+      "style:name": name,
+      "style:family": "paragraph",
+      "style:parent-style-name": paragraphStyleOf(plain),
+      "style:list-style-name": `List${item!.id}`,
+    }),
+  );
+}
+
 /** `begun` collects the lists written so far, so that their later items continue the numbering. */
 function elementsFor(blocks: readonly OutlineBlock[], begun: Set<string>): XmlElement[] {
   const elements: XmlElement[] = [];
@@ -215,15 +230,24 @@ function tableOf({ rows }: OutlineTable, begun: Set<string>): XmlElement {
   ]);
 }
 
-function paragraphOf({ spans, heading, isRightToLeft }: OutlineParagraph): XmlElement {
+function paragraphStyleOf({
+  heading,
+  isRightToLeft,
+  item,
+}: Omit<OutlineParagraph, "spans">): string {
+  const name = (heading ? `Heading_20_${heading}` : "Standard") + (isRightToLeft ? MIRRORED : "");
+  return heading && item ? `${name}_20_List${item.id}` : name;
+}
+
+function paragraphOf(paragraph: OutlineParagraph): XmlElement {
+  const { spans, heading } = paragraph;
   const content = spans.flatMap((span) => {
     const name = styleNameOf(span);
     return name
       ? element("text:span", { "text:style-name": name }, nodesOf(span.text))
       : nodesOf(span.text);
   });
-  const name = (heading ? `Heading_20_${heading}` : "Standard") + (isRightToLeft ? MIRRORED : "");
-  const attributes = { "text:style-name": name };
+  const attributes = { "text:style-name": paragraphStyleOf(paragraph) };
   return heading
     ? element("text:h", { ...attributes, "text:outline-level": String(heading) }, content)
     : element("text:p", attributes, content);
