@@ -134,10 +134,11 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     );
   }
 
-  /** Whether a number such as "2.1 " stands beside an automatic one of the same level. */
+  /** Whether a number such as "2.1 " stands beside an automatic one of the same level, or "3 " beside itself. */
   function repeatsNumber(paragraph: DraftParagraph, number: string): boolean {
     const depthOf = (one: string) => one.match(/\d+/g)?.length;
     const automatic = paragraph.listNumber();
+    if (/^\d+\s/.test(number)) return automatic === number.trim();
     return automatic !== null && depthOf(automatic) === depthOf(number);
   }
 

@@ -40,7 +40,7 @@ const BULLET = /^( *)[-*+]\s+(.*)$/s;
 const ADDEND = new RegExp(`^\\s*[+=]${SIGNED_FIGURE}`, "u");
 const SUBTRAHEND = new RegExp(`^\\s*-${SIGNED_FIGURE}`, "u");
 const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
-const HEADING_NUMBER = /^(?:\{#[^{}]+\}|\d+(?:\.\d+)+\.?|\d+[.)])\s+/;
+const HEADING_NUMBER = /^(?:\{#[^{}]+\}|\d+(?:\.\d+)+\.?|\d+[.)]|\d{1,2}(?=\s+\p{Lu}))\s+/u;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
 
 /** A line that is to begin with what would otherwise make it a list item or a heading: "31\\. März". */

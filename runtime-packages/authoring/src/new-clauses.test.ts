@@ -29,6 +29,17 @@ const INDENT = '<w:ind w:left="700" w:hanging="700"/>';
 const ARIAL = '<w:rFonts w:ascii="Arial"/>';
 const HEADING = '<w:keepNext/><w:spacing w:before="240"/><w:outlineLvl w:val="0"/>';
 
+/** As some programs write it, each list below a heading has a definition of its own. */
+const LISTS_BELOW_HEADINGS = [
+  numbering(["decimal", "%1."]),
+  ...["2", "3"].map((id) =>
+    numbering(["decimal", "%1)"], ["lowerLetter", "(%2)"]).replace(
+      /(abstractNumId|w:numId|abstractNumId w:val)="1"/g,
+      `$1="${id}"`,
+    ),
+  ),
+].join("");
+
 const CONTRACTS = {
   decimal: [
     [item("Work"), item("Hours", 1), item("Rest", 1), item("Pay"), item("Amount", 1)],
@@ -83,6 +94,21 @@ const CONTRACTS = {
     ],
     {
       numbering: `${numbering(["decimal", "%1."], ["decimal", "%2)"])}<w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num>`,
+    },
+  ],
+  listsBelowHeadings: [
+    [
+      paragraph("Duties", styled("Art")),
+      listItem("sweep", 2),
+      listItem("mop", 2),
+      paragraph("Rights", styled("Art")),
+      listItem("rest", 3),
+      listItem("eat", 3),
+      paragraph("Signed"),
+    ],
+    {
+      numbering: LISTS_BELOW_HEADINGS,
+      styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
   withoutSpaces: [
@@ -217,6 +243,21 @@ test.each<
   ],
   ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["3 Kaucja", "4 Zwrot"], ["Termin"]],
   ["listsBelowSections", "Termin", "1) Kaucja\n2) Zwrot", ["2(1) Kaucja", "2(2) Zwrot"], []],
+  [
+    "listsBelowHeadings",
+    "eat",
+    "# 3. Law\n1) English\n2) Old\n(a) very\n(b) or so\n3) Fair",
+    ["3 Law", "1) English", "2) Old", "2(a) very", "2(b) or so", "3) Fair"],
+    ["Rights"],
+  ],
+  [
+    "listsBelowHeadings",
+    "mop",
+    "# Law\n1) English\n  (a) very\n  (b) or so",
+    ["2 Law", "1) English", "1(a) very", "1(b) or so"],
+    ["Rights"],
+  ],
+  ["listsBelowHeadings", "eat", "# 3 Law\n1) English", ["3 Law", "1) English"], ["Rights"]],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
   [
     "paddedNumbers",

@@ -6,6 +6,7 @@ import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import { liveTextOf } from "../model/pieces.ts";
+import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { itemCounter, listNumbersOf, shownParagraphsIn } from "./list-numbers.ts";
@@ -143,6 +144,10 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const deeper: Possible[] = [];
   const anew: Possible[] = [];
   const above = new Map<number, string[]>();
+  const styles = styleSheetOf(state);
+  const isHeading = (block: XmlElement | undefined) =>
+    block?.name === "w:p" && headingLevelOf(styles, block) !== null;
+  const isBelowText = !items[at - 1] || isHeading(blocks[at - 1]);
   const below = numbersBelow(blocks, at, items, numberOf);
   yield* below.next().value ?? [];
   for (let from = at - 1; from >= 0; from--) {
@@ -163,7 +168,8 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
         yield* waysToWrite(number, { from, depth: level, replaces: true });
       // Points such as "(a)" and "(i)" begin anew below each clause, and other lists where they do so elsewhere.
       const first = itemCounter()(item);
-      if (/^\W*[ai]\W*$/.test(first) || (!items[at - 1] && isRepeatedIn(numbers, first))) {
+      const beginsAnew = isBelowText && !isHeading(blocks[from]) && isRepeatedIn(numbers, first);
+      if (/^\W*[ai]\W*$/.test(first) || beginsAnew) {
         anew.push(...waysToWrite(first, { from, depth: level, restarts: true }));
       }
       const inner = reached === LIST_LEVELS && itemAt(item, level + 1);
