@@ -232,6 +232,36 @@ test("the arrow keys go up and down the columns of a table, into it and out of i
   ]);
 });
 
+test("the arrow keys keep to a table's column at the edge of cells, sections and the document", async () => {
+  const figure = (digit: number) =>
+    `<w:p><w:pPr><w:jc w:val="right"/></w:pPr>${run(String(digit))}</w:p>`;
+  const rows = [
+    [1, 2, 3],
+    [4, 5, 6],
+    [7, 8, 9],
+  ];
+  const figures = table(rows.map((row) => row.map(figure))).replace(
+    "<w:tblPr/>",
+    '<w:tblPr><w:tblCellMar><w:left w:w="0" w:type="dxa"/><w:right w:w="0" w:type="dxa"/></w:tblCellMar></w:tblPr>',
+  );
+  const sectionEnd = `<w:p><w:pPr><w:sectPr/></w:pPr>${run("end")}</w:p>`;
+  const { select, document } = await mountEditor(
+    docxOf([figures, sectionEnd, figures, paragraph("")]),
+  );
+  // Shift and the arrow keys also take back what they have selected.
+  select([1, 1]);
+  await press("{Shift+ArrowDown}{Shift+ArrowDown}{Shift+ArrowUp}{Shift+ArrowUp}{Shift+ArrowUp}a");
+  await press("{ArrowUp}b{ArrowDown}c{Control+a}{ArrowUp}d");
+  select([11, 1]);
+  await press("{ArrowUp}e{End}{ArrowDown}f");
+  expect(await textsOf(document)).toEqual([
+    ...["d1", "2ab", "3", "4", "5c", "6", "7", "8", "9"],
+    "ende",
+    ...["f1", "2", "3", "4", "5", "6", "7", "8", "9"],
+    "",
+  ]);
+});
+
 test("undoing what another has changed brings it into view", async () => {
   const { document, select, paragraphs } = await mountEditor(
     docxWith(...Array.from({ length: 200 }, (_, index) => `paragraph ${index}`)),

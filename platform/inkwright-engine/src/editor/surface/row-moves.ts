@@ -13,42 +13,86 @@ type Direction = 1 | -1;
 export function moveByRow(session: Session, direction: Direction, selects: boolean): Command {
   return (_state, _dispatch, view) => {
     if (!view) return false;
-    const { anchor, from, to, $head } = view.state.selection;
-    const around = $head.node(-1);
-    const beside = around.maybeChild($head.index(-1) + direction);
-    const isBesideRow = beside ? !beside.isTextblock : around.type.name === "cell";
-    const isHeadInFront = $head.pos === (direction > 0 ? to : from);
-    if (!isBesideRow || !isHeadInFront || !view.endOfTextblock(direction > 0 ? "down" : "up"))
-      return false;
-    const { left } = view.coordsAtPos($head.pos);
-    const block = view.nodeDOM($head.before()) as HTMLElement;
-    const paragraph = paragraphBeyond(block, left, direction);
-    if (!paragraph) return false;
-    const head = placeInLine(view, paragraph, left, direction);
+    const { anchor, $head, $from, $to } = view.state.selection;
+    const edge = direction > 0 ? $to : $from;
+    const $caret = selects ? $head : edge;
+    const block = view.nodeDOM($caret.before()) as HTMLElement;
+    const isInCell = block.parentElement?.matches("td") ?? false;
+    const beside = blockBeside(block, direction);
+    const isBesideRow = beside ? !isParagraph(beside) : isInCell;
+    if (!isBesideRow || !isInOutermostLine(view, $caret.pos, direction)) return false;
+    const x = nearestInside(block, view.coordsAtPos($caret.pos).left);
+    const paragraph = paragraphBeyond(block, x, direction);
+    if (!paragraph && !isInCell) return false;
+    // At the document's begin and end, the caret stays in its cell.
+    const head = paragraph ? placeInLine(view, paragraph, x, direction) : $caret.pos;
     const selection = selectionBetween(view.state.doc, selects ? anchor : head, head);
     if (selection) session.select(selection, true);
     return true;
   };
 }
 
+function isParagraph(block: Element): block is HTMLParagraphElement {
+  return block instanceof HTMLParagraphElement;
+}
+
+/** Whether a position is in its paragraph's last line, or its first one when going up. */
+function isInOutermostLine(view: EditorView, position: number, direction: Direction): boolean {
+  const $position = view.state.doc.resolve(position);
+  const { top, bottom } = view.coordsAtPos(position);
+  return direction > 0
+    ? view.coordsAtPos($position.end()).top < bottom
+    : view.coordsAtPos($position.start()).bottom > top;
+}
+
+/** The block above or below another one in its cell, or in the text, which goes on in the next section. */
+function blockBeside(block: Element, direction: Direction): Element | undefined {
+  const side = direction > 0 ? "nextElementSibling" : "previousElementSibling";
+  const beside = block[side];
+  if (beside && !beside.matches("aside")) return beside;
+  if (!block.parentElement?.matches(".text")) return undefined;
+  const section = block.closest("section")?.[side];
+  const blocks = section?.querySelectorAll(".text > :not(aside)") ?? [];
+  return [...blocks].at(direction > 0 ? 0 : -1);
+}
+
 /** The paragraph above or below a block. Of a table's row, it is the one that covers this x coordinate. */
-function paragraphBeyond(block: Element, x: number, direction: Direction): HTMLElement | undefined {
-  const beside = direction > 0 ? block.nextElementSibling : block.previousElementSibling;
-  if (beside instanceof HTMLParagraphElement) return beside;
-  const row = beside ? undefined : block.closest("tr");
-  const table = beside ?? wholeTable(row?.closest(".table"));
-  if (!table) return undefined;
-  const rows = rowsOf(table);
+function paragraphBeyond(block: Element, x: number, direction: Direction): Element | undefined {
+  const beside = blockBeside(block, direction);
+  if (beside) return paragraphIn(beside, x, direction);
+  const row = block.closest("tr");
+  const table = wholeTable(row?.closest(".table"));
+  if (!row || !table) return undefined;
+  return paragraphIn(table, x, direction, row) ?? paragraphBeyond(table, x, direction);
+}
+
+/** The paragraph that is reached first in a block, or in a table's rows beyond one of them. */
+function paragraphIn(
+  block: Element,
+  x: number,
+  direction: Direction,
+  row?: HTMLTableRowElement,
+): Element | undefined {
+  if (isParagraph(block)) return block;
+  const rows = rowsOf(block);
   if (direction < 0) rows.reverse();
+  const column = nearestInside(block.querySelector("table") ?? block, x);
   for (const { cells } of rows.slice(row ? rows.indexOf(row) + 1 : 0)) {
     const cell = [...cells].find((each) => {
       const { left, right } = each.getBoundingClientRect();
-      return left <= x && x < right;
+      return left <= column && column < right;
     });
-    const paragraph = [...(cell?.querySelectorAll("p") ?? [])].at(direction > 0 ? 0 : -1);
+    const first = direction > 0 ? cell?.firstElementChild : cell?.lastElementChild;
+    const paragraph = first && paragraphIn(first, x, direction);
     if (paragraph) return paragraph;
   }
-  return beside ? undefined : paragraphBeyond(table, x, direction);
+  return undefined;
+}
+
+/** A caret at the right edge of an element would else be in what is beside it. */
+function nearestInside(element: Element, x: number): number {
+  const { left, right } = element.getBoundingClientRect();
+  return Math.max(left, Math.min(x, right - 1));
 }
 
 /** A long table is drawn in several parts. */
@@ -64,7 +108,7 @@ function rowsOf(table: Element): HTMLTableRowElement[] {
 /** The position in a paragraph's first or last line that is nearest to an x coordinate. */
 function placeInLine(
   view: EditorView,
-  paragraph: HTMLElement,
+  paragraph: Element,
   x: number,
   direction: Direction,
 ): number {
