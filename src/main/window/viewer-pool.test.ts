@@ -262,7 +262,8 @@ describe("what leaves the screen", () => {
     pool.keepOnly(new Set("a"));
     expect(remaining()).toEqual([5]);
     await pool.reset();
-    expect(remaining()).toEqual([]);
+    // An empty one, in which the next document opens.
+    expect(remaining()).toEqual([6]);
     pool.setBounds(0, BOX);
     await open("b", at("1"));
     await pool.putAside(0);

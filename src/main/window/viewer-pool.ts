@@ -102,15 +102,15 @@ export class ViewerPool {
 
   /**
    * Hides, uncovers and releases every slot, for a main page that has forgotten them all. Slots whose
-   * page has crashed get a fresh one when they are next used, and the first slot at once.
+   * page has crashed or was put aside get a fresh one when they are next used, and the first slot at once.
    */
   async reset(): Promise<void> {
-    const crashed = [...this.#attached].filter(({ hasCrashed }) => hasCrashed);
-    for (const slot of crashed) {
+    const withoutPage = [...this.#attached].filter(({ needsPage }) => needsPage);
+    for (const slot of withoutPage) {
       slot.dispose();
       this.#attached.delete(slot);
     }
-    if (crashed.length > 0) this.#attachOnDemand(0);
+    if (withoutPage.length > 0) this.#attachOnDemand(0);
     const releases = [...this.#attached].map((slot) => {
       slot.setBounds(NO_AREA);
       slot.setCovered(false);

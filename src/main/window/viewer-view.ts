@@ -153,8 +153,9 @@ export class ViewerView {
     return done;
   }
 
-  get hasCrashed(): boolean {
-    return this.#surface?.page?.hasCrashed() ?? false;
+  /** Whether its page has crashed, or was put aside and has no successor yet. */
+  get needsPage(): boolean {
+    return this.#surface?.page?.hasCrashed() ?? true;
   }
 
   /** The page that shows the document. */

@@ -5,8 +5,11 @@ import { untilPasses } from "@kyr/test-kit/until-passes.ts";
 import { type Census, leaksBetween, takeCensus } from "./census.ts";
 import { call, DOCUMENT_KINDS, type Workplace } from "./workplace.ts";
 
-/** After these, each of the two busy jobs has had a document of every kind. */
-const FIRST_DOCUMENTS = 2 * DOCUMENT_KINDS.length;
+/**
+ * After these, each of the two busy jobs has had a document of every kind, and the app keeps as many
+ * closed ones as it ever does: three of a kind.
+ */
+const FIRST_DOCUMENTS = 3 * DOCUMENT_KINDS.length;
 
 /**
  * Works through the first documents and then through so many more. Throws unless the app then comes
