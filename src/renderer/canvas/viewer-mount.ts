@@ -59,7 +59,7 @@ function keepWhatTabsLeave(): () => void {
       latestMounts.set(`${agentId} ${docPath}`, [agentId, mountKey]);
     }
     const mounts = [...latestMounts.values()];
-    forgetOtherTexts(new Set(mounts.map(([, mountKey]) => mountKey)));
+    forgetOtherTexts(new Set(documentTabs.get().map(({ mountKey }) => mountKey)));
     desktop().setDocumentTabs(mounts).catch(reportAs("setDocumentTabs"));
   });
 }
