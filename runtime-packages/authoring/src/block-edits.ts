@@ -52,11 +52,11 @@ export async function insertBlocks(
 ): Promise<BlockEditResult> {
   const blocks = parseBlocks(markdown, languageOf(await document.allText()));
   const { cell, at, anchor } = await insertionPoint(document, where, options);
-  const count = await document.runBlockOp({ op: "insert", cell, at, anchor, blocks }, options);
+  const length = await document.runBlockOp({ op: "insert", cell, at, anchor, blocks }, options);
   const paths = cell
     ? [cell]
-    : Array.from({ length: count }, (_, offset) => ({ index: at + offset, row: null, cell: null }));
-  return { count, blocks: await summariesAt(document, paths) };
+    : Array.from({ length }, (_, offset) => ({ index: at + offset, row: null, cell: null }));
+  return { count: blocks.length, blocks: await summariesAt(document, paths) };
 }
 
 async function insertionPoint(

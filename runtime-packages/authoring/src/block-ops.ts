@@ -142,12 +142,21 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     return automatic !== null && depthOf(automatic) === depthOf(number);
   }
 
+  function isEmptyParagraph(block: DraftBlock): boolean {
+    return block.type === "paragraph" && !block.list() && block.asTextView().getPlainText() === "";
+  }
+
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
     const whole = { opening: 0, typed: "" };
     /** The last new item of a numbered list, with its number as it was written. */
-    let last = { index: -1, level: 0, number: 0 };
+    let last: { index: number; level: number; number: number } | undefined;
+    /** Which blocks are empty paragraphs, with which many documents separate their clauses. */
+    const isEmpty = container.blocklevels().map(isEmptyParagraph);
+    const isAtGap = at === 0 || at === isEmpty.length || isEmpty[at - 1] || isEmpty[at];
+    /** Whether each new paragraph is to be separated from the one above and the one below. */
+    const gaps: { above: boolean; below: boolean }[] = [];
 
     function paragraphAt(index: number) {
       const block = container.blocklevels()[index];
@@ -220,9 +229,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     ): Model | "list" | null {
       const number = Number.parseInt(marker, 10);
       const above = kindAt(index - 1);
-      const isBelowNew = last.index === index - 1;
+      const isBelowNew = last?.index === index - 1;
       const joined = { from: index - 1, level, opening: marker.length, typed: "" };
-      const goesOn = level === last.level && (number === last.number || number === last.number + 1);
+      const goesOn = level === last?.level && [last.number, last.number + 1].includes(number);
       if (isBelowNew && goesOn) return { ...joined, level: null };
       const isFollowed = next?.kind === "numbered";
       const beginsList = number === 1 && isFollowed && next.level === level;
@@ -267,11 +276,38 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       return paragraph;
     }
 
+    /** A new paragraph is separated from others as the one that it looks like. */
+    function gapsLike(model: Model | "list" | null, index: number) {
+      if (!isAtGap || model === "list") return { above: false, below: false };
+      const above = isEmpty.lastIndexOf(false, at - 1);
+      const from = model ? model.from : at > 0 && above >= 0 ? above : index;
+      if (from >= at && from < index) return gaps[from - at]!;
+      const old = from < at ? from : from - (index - at);
+      const below = isEmpty[old + 1] ?? false;
+      return { above: isEmpty[old - 1] ?? below, below };
+    }
+
+    function addEmptyParagraph(index: number): void {
+      const { from } = nearest(index, isEmptyParagraph)!;
+      container.addParagraphLike(index, from, "");
+    }
+
+    /** Separates the new paragraphs, from the last to the first, so that each index still holds. */
+    function separate(): void {
+      const isBelowGap = at === 0 || isEmpty[at - 1];
+      if (isBelowGap && isEmpty[at] === false && gaps[0]!.below)
+        addEmptyParagraph(at + gaps.length);
+      for (const [offset, { above }] of [...gaps.entries()].reverse()) {
+        if (above && (offset > 0 || !isBelowGap)) addEmptyParagraph(at + offset);
+      }
+    }
+
     function addBlock(index: number, spec: BlockSpec, next?: BlockSpec): void {
       const { style, number, list } = spec;
       const marker = list?.kind === "numbered" ? list.marker : "";
       const written = [{ text: marker, bold: false, italic: false }, ...spec.runs];
       const model = modelFor(index, spec, next);
+      gaps.push(gapsLike(model, index));
       const { opening, typed } =
         model === "list" ? { opening: marker.length, typed: "" } : (model ?? whole);
       const runs = withOpening(written, opening, typed);
@@ -299,7 +335,8 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
 
     for (const [offset, spec] of blocks.entries()) addBlock(at + offset, spec, blocks[offset + 1]);
-    return blocks.length;
+    separate();
+    return container.blocklevels().length - isEmpty.length;
   }
 
   function paragraphToReword(path: BlockPath): DraftParagraph {

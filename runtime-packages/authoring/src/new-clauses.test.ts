@@ -395,3 +395,31 @@ test("lists that begin anew get numbers of their own", async () => {
   const texts = (await paragraphsOf(document)).map(({ text }) => text);
   expect(texts).toEqual(["Duties", "a) sweep", "b) mop", "Rights", "a) rest", "b) eat"]);
 });
+
+const clause = (text: string) => paragraph(text, INDENT);
+const blank = paragraph([], "<w:keepNext/>");
+const SPACED = [clause("1. Work"), blank, clause("2. Pay"), blank, paragraph("Signed"), "Ann"];
+const SECTIONS = [clause("§ 1 Work"), "It is long.", blank, clause("§ 2 Pay"), "It is low."];
+const BELOW_TITLE = ["LEASE", blank, clause("1. Work"), clause("2. Pay")];
+
+test.each<[string, string[], place: object, written: string, now: string]>([
+  ["clauses", SPACED, { after: "Pay" }, "3. Law\n\n4. Costs", "1.||2.||3.||4.||Signed|Ann"],
+  ["clauses", SPACED, { before: "Signed" }, "3. Law", "1.||2.||3.||Signed|Ann"],
+  ["clauses", SPACED, { before: "Work" }, "1. Law\n2. Tax", "1.||2.||1.||2.||Signed|Ann"],
+  ["sections", SECTIONS, { after: "low" }, "§ 3 Law\nIt is old.", "§|It||§|It||§|It"],
+  ["only the title", BELOW_TITLE, { after: "Work" }, "2. Law", "LEASE||1.|2.|2."],
+  ["only the title", BELOW_TITLE, { before: "Work" }, "1. Law", "LEASE||1.|1.|2."],
+  ["only the title", BELOW_TITLE, { after: "Pay" }, "3. Law\n4. Costs", "LEASE||1.|2.|3.|4."],
+])("where empty paragraphs separate %s, $2 $3", async (_, body, place, written, now) => {
+  const document = await opened(
+    body.map((each) => (each.startsWith("<") ? each : paragraph(each))),
+  );
+  const [[side, words]] = Object.entries(place) as [[string, string]];
+  const where = { [side]: await idOf(document, words) } as { after: string };
+  const { count, blocks } = await document.insertBlocks(written, where, {});
+  expect([count, blocks.length]).toEqual(Array(2).fill(written.split(/\n+/).length));
+  const paragraphs = await paragraphsOf(document);
+  expect(paragraphs.map(({ text }) => text.split(" ")[0]).join("|")).toBe(now);
+  const empty = paragraphs.filter(({ text }) => text === "").map(({ properties }) => properties);
+  expect(new Set(empty)).toEqual(new Set(["<w:pPr><w:keepNext/></w:pPr>"]));
+});
