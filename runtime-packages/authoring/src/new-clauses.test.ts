@@ -405,7 +405,7 @@ const BELOW_TITLE = ["LEASE", blank, clause("1. Work"), clause("2. Pay")];
 test.each<[string, string[], place: object, written: string, now: string]>([
   ["clauses", SPACED, { after: "Pay" }, "3. Law\n\n4. Costs", "1.||2.||3.||4.||Signed|Ann"],
   ["clauses", SPACED, { before: "Signed" }, "3. Law", "1.||2.||3.||Signed|Ann"],
-  ["clauses", SPACED, { before: "Work" }, "1. Law\n2. Tax", "1.||2.||1.||2.||Signed|Ann"],
+  ["clauses", SPACED, { before: "Work" }, "1. Law\nIt is old.", "1.||It||1.||2.||Signed|Ann"],
   ["sections", SECTIONS, { after: "low" }, "§ 3 Law\nIt is old.", "§|It||§|It||§|It"],
   ["only the title", BELOW_TITLE, { after: "Work" }, "2. Law", "LEASE||1.|2.|2."],
   ["only the title", BELOW_TITLE, { before: "Work" }, "1. Law", "LEASE||1.|1.|2."],
