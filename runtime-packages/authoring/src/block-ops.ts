@@ -164,6 +164,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
 
     const kindAt = (index: number) => paragraphAt(index)?.list()?.kind;
+    const isItemOf = (level: number, index: number) => paragraphAt(index)?.list()?.level === level;
 
     /**
      * What a new paragraph looks like: another one, from whose number it goes on, the first item of a new
@@ -238,7 +239,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       const isOfPoint = above === "bullet" && level > 0;
       if (found && !(beginsList && found.replaces) && !isOfPoint) return found;
       const isBelowHeading = paragraphAt(index - 1)?.headingLevel() != null;
-      const isBelowPeer = paragraphAt(index - 1)?.list()?.level === level && !isBelowHeading;
+      const isBelowPeer = isItemOf(level, index - 1) && !isBelowHeading;
       const joinsAbove = level > 0 || (number === 1 && !isBelowNew && isBelowPeer);
       if (above === "numbered" && joinsAbove) return joined;
       return number === 1 && isFollowed ? "list" : null;
@@ -260,7 +261,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     function addLike(index: number, model: Model, text: string): DraftParagraph {
       const { from, level, typed, restarts } = model;
       const peer = container.blocklevels()[from] as DraftParagraph;
-      if (level === null || peer.list()?.level === level) {
+      if (level === null || isItemOf(level, from)) {
         const paragraph = container.addParagraphLike(index, from, text);
         if (typed) emphasiseNumber(paragraph, typed.trimEnd().length, peer);
         if (restarts) container.restartList(index);
@@ -276,15 +277,18 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       return paragraph;
     }
 
-    /** A new paragraph is separated from others as the one that it looks like. */
+    /** A new paragraph is separated from others as the one that it looks like, or the nearest text. */
     function gapsLike(model: Model | "list" | null, index: number) {
-      if (!isAtGap || model === "list") return { above: false, below: false };
+      const beginsList =
+        model === "list" || (model?.level != null && !isItemOf(model.level, model.from));
+      if (!isAtGap || beginsList) return { above: false, below: false };
       const above = isEmpty.lastIndexOf(false, at - 1);
       const from = model ? model.from : at > 0 && above >= 0 ? above : index;
       if (from >= at && from < index) return gaps[from - at]!;
       const old = from < at ? from : from - (index - at);
       const below = isEmpty[old + 1] ?? false;
-      return { above: isEmpty[old - 1] ?? below, below };
+      const isBelowNewClause = !model && index === at + 1;
+      return { above: isBelowNewClause ? gaps[0]!.below : (isEmpty[old - 1] ?? below), below };
     }
 
     function addEmptyParagraph(index: number): void {
@@ -295,8 +299,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     /** Separates the new paragraphs, from the last to the first, so that each index still holds. */
     function separate(): void {
       const isBelowGap = at === 0 || isEmpty[at - 1];
-      if (isBelowGap && isEmpty[at] === false && gaps[0]!.below)
+      if (isBelowGap && isEmpty[at] === false && gaps.some(({ below }) => below)) {
         addEmptyParagraph(at + gaps.length);
+      }
       for (const [offset, { above }] of [...gaps.entries()].reverse()) {
         if (above && (offset > 0 || !isBelowGap)) addEmptyParagraph(at + offset);
       }

@@ -407,6 +407,8 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ["clauses", SPACED, { before: "Signed" }, "3. Law", "1.||2.||3.||Signed|Ann"],
   ["clauses", SPACED, { before: "Work" }, "1. Law\nIt is old.", "1.||It||1.||2.||Signed|Ann"],
   ["sections", SECTIONS, { after: "low" }, "§ 3 Law\nIt is old.", "§|It||§|It||§|It"],
+  ["sections", SECTIONS, { before: "Pay" }, "§ 2 Law\nIt is old.", "§|It||§|It||§|It"],
+  ["sections", SECTIONS, { after: "low" }, "§ 3 Law\n- old\n- new", "§|It||§|It||§|old|new"],
   ["only the title", BELOW_TITLE, { after: "Work" }, "2. Law", "LEASE||1.|2.|2."],
   ["only the title", BELOW_TITLE, { before: "Work" }, "1. Law", "LEASE||1.|1.|2."],
   ["only the title", BELOW_TITLE, { after: "Pay" }, "3. Law\n4. Costs", "LEASE||1.|2.|3.|4."],
