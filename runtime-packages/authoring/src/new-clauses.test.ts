@@ -100,7 +100,9 @@ const CONTRACTS = {
     [
       paragraph("Duties", styled("Art")),
       listItem("sweep", 2),
+      listItem("stairs", 2, 1),
       listItem("mop", 2),
+      listItem("dust", 2),
       paragraph("Rights", styled("Art")),
       listItem("rest", 3),
       listItem("eat", 3),

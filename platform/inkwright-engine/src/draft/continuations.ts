@@ -176,7 +176,10 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
       if (inner) {
         const peer = items.findIndex((other, index) => index >= at && isPeer(other, inner.level));
         const place = peer < 0 ? { from, level: inner.level } : { from: peer };
-        deeper.push(...waysToWrite(numberOf(inner, true), { ...place, depth: inner.level }));
+        const first = waysToWrite(numberOf(inner, true), { ...place, depth: inner.level });
+        // Right below a clause, "(a)" is its own, and not that of a clause further up.
+        if (from === at - 1) yield* first;
+        else deeper.push(...first);
       }
     }
     seen.add(`${numId} ${level}`);
