@@ -96,6 +96,15 @@ const CONTRACTS = {
       numbering: `${numbering(["decimal", "%1."], ["decimal", "%2)"])}<w:num w:numId="2"><w:abstractNumId w:val="1"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride></w:num>`,
     },
   ],
+  headingsOfTwoLevels: [
+    [paragraph("Scope", styled("Art")), paragraph("Work", styled("Sec")), paragraph("It is hard.")],
+    {
+      numbering: numbering(["decimal", "Article %1"], ["decimal", "Section %1.%2"]),
+      styles:
+        style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>') +
+        style("Sec", 2, '<w:numPr><w:ilvl w:val="1"/><w:numId w:val="1"/></w:numPr>'),
+    },
+  ],
   listsBelowHeadings: [
     [
       paragraph("Duties", styled("Art")),
@@ -245,6 +254,13 @@ test.each<
   ],
   ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["3 Kaucja", "4 Zwrot"], ["Termin"]],
   ["listsBelowSections", "Termin", "1) Kaucja\n2) Zwrot", ["2(1) Kaucja", "2(2) Zwrot"], []],
+  [
+    "headingsOfTwoLevels",
+    "hard",
+    "# Article 2 Fees\n## Section 2.1 Pay",
+    ["Article 2 Fees", "Section 2.1 Pay"],
+    ["Scope", "Work"],
+  ],
   [
     "listsBelowHeadings",
     "eat",

@@ -174,11 +174,12 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
       }
       const inner = reached === LIST_LEVELS && itemAt(item, level + 1);
       if (inner) {
-        const peer = items.findIndex((other, index) => index >= at && isPeer(other, inner.level));
+        const isInner = (other: ListItem | null) => isPeer(other, inner.level);
+        const peer = items.findIndex((other, index) => index >= at && isInner(other));
         const place = peer < 0 ? { from, level: inner.level } : { from: peer };
         const first = waysToWrite(numberOf(inner, true), { ...place, depth: inner.level });
-        // Right below a clause, "(a)" is its own, and not that of a clause further up.
-        if (from === at - 1) yield* first;
+        // Right below the first clause of a list that gets points, "(a)" is its own, and not that of another list.
+        if (from === at - 1 && !items.some(isInner)) yield* first;
         else deeper.push(...first);
       }
     }
