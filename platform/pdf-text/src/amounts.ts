@@ -4,6 +4,7 @@ import { seenText } from "./seen-text.ts";
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
 const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
 const YEAR_OR_DATE = /^(?:(?:19|20)\d\d|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
+const THOUSANDS = /^(?:[A-Z]{3}\s)?[^\p{L}\d]*\d{1,3}(?:\s\d{3})*\s*$/u;
 /** In characters. */
 const LONGEST_AMOUNT = 40;
 
@@ -16,6 +17,11 @@ export function isAmount(piece: Piece): boolean {
 /** Whether a piece is several amounts that stand too close to tell where a column ends. */
 export function isSeveralAmounts(piece: Piece): boolean {
   return isAmount(piece) && /[.,]\d+\s+[(+\-–−]?\d/.test(piece.text);
+}
+
+/** Whether two pieces may be the thousands of an amount and what follows them, as in "2 939,17". */
+export function mayBeOneAmount({ text }: Piece, next: Piece): boolean {
+  return THOUSANDS.test(text) && /^\s*\d{3}(?!\d)/.test(next.text);
 }
 
 export function isYearOrDate(piece: Piece): boolean {

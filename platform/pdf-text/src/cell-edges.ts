@@ -1,10 +1,12 @@
-import { hasFigures } from "./amounts.ts";
+import { hasFigures, mayBeOneAmount } from "./amounts.ts";
 import { joined, type Piece, partsOf } from "./pieces.ts";
 import type { Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
 
 /** In letter sizes: how exactly the cells of a column are aligned. */
 const TOLERANCE = 0.05;
+/** In letter sizes: the widest space within an amount. */
+const WIDEST_SPACE = 0.35;
 /** So many cells begin or end at a column's edge. */
 const MIN_CELLS = 2;
 
@@ -21,9 +23,15 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     of.map((piece) => piece[side]).sort((a, b) => a - b);
   const [cellStarts, starts] = [edgesOf(pieces, "left"), edgesOf(parts, "left")];
   const [figureEnds, ends] = [edgesOf(parts.filter(isFigure), "right"), edgesOf(parts, "right")];
+  const leading = new Set(parts.filter((part, at) => isThousands(part, parts[at + 1])));
+  const ownEnds = edgesOf(
+    parts.filter((part) => isFigure(part) && !leading.has(part)),
+    "right",
+  );
   const areApart = (before: Piece, next: Piece) => {
     if (before.font !== next.font) return false;
     const { size } = next;
+    if (leading.has(before)) return isEdge(ownEnds, before.right, size);
     if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;
     // The words of a text may be aligned with other words by chance.
     if (!isFigure(before) && !isFigure(next)) return false;
@@ -34,6 +42,14 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     );
   };
   return rows.map((row) => row.flatMap((piece) => cutWhere(piece, areApart)));
+}
+
+/** Whether a part seems to be the thousands of an amount that goes on behind a space, as "2 939,17". */
+function isThousands(part: Piece, next: Piece | undefined): boolean {
+  const gap = next && next.left - part.right;
+  return (
+    gap !== undefined && gap >= 0 && gap < WIDEST_SPACE * part.size && mayBeOneAmount(part, next!)
+  );
 }
 
 function isEdge(edges: readonly number[], x: number, size: number): boolean {

@@ -153,12 +153,14 @@ test.each([
   const rows = [
     { cells: ["Item", "2026", "2025"] },
     { cells: ["Revenue", "1,250", "1,100"] },
+    { cells: ["Fees", "1,300", "150"] },
     { cells: ["Loss", "", "120"] },
   ];
   expect(await shownOf(rows, columns)).toEqual([
     "Item | 2026 | 2025",
     "(Item | 2026 | 2025)",
     "Revenue | 1,250 | 1,100",
+    "Fees | 1,300 | 150",
     "Loss | | 120",
   ]);
 });
@@ -230,6 +232,48 @@ test.each([
     ["right", 340],
   ]);
   expect(shown).toContain(`Sales | ${one} | ${other} | 13,0 %`);
+});
+
+test("an amount whose thousands are drawn apart behind a narrow space stands in one column", async () => {
+  const ends = [330, 430, 530];
+  const rows = [
+    ["Miete", ["2", "939,17"], [], ["12", "445,20"]],
+    ["Strom", [], ["4", "332,57"], ["8", "112,63"]],
+    ["Wasser", ["819,22"], [], ["7", "293,41"]],
+    ["Post", ["307,94"], [], ["6", "985,47"]],
+    ["Bank", [], ["1", "163,39"], ["8", "148,86"]],
+    ["Steuer", ["1", "250", "000,00"], [], ["1", "241", "851,14"]],
+    ["Zinsen", ["831,78"], [], ["1", "241", "019,36"]],
+  ] as const;
+  const drawn = rows.map(([label, ...amounts]) => {
+    const cells: string[] = [label];
+    const columns: Column[] = [["left", 60]];
+    for (const [place, groups] of amounts.entries()) {
+      for (const [at, digits] of groups.entries()) {
+        // Figures are 5.56 points wide, commas 2.78, and the space is 1.5.
+        const after = groups.slice(at + 1).join("");
+        const width = after.replace(",", "").length * 5.56 + (after.includes(",") ? 2.78 : 0);
+        cells.push(digits);
+        columns.push(["right", ends[place]! - width - 1.5 * (groups.length - 1 - at)]);
+      }
+    }
+    return { cells, columns };
+  });
+  const headings: Column[] = ends.map((x) => ["right", x]);
+  const shown = await shownOf(
+    [
+      { cells: ["Zweck", "Soll", "Haben", "Saldo"], columns: [["left", 60], ...headings] },
+      ...drawn,
+    ],
+    [],
+  );
+  const expected = rows.map((row) =>
+    row
+      .map((cell) => (typeof cell === "string" ? cell : cell.join(" ")))
+      .join(" | ")
+      .replaceAll("  ", " "),
+  );
+  expect(shown.slice(2)).toEqual(expected);
 });
 
 test("lists, contents and columns of running text get no mark", async () => {
