@@ -1,6 +1,7 @@
 import type { DrawnText } from "./drawn-text.ts";
 import { around, type Bounds } from "./geometry.ts";
 import { isMostlyRightToLeft, isRightToLeft, textInReadingOrder } from "./reading-order.ts";
+import { edgesOf } from "./text-places.ts";
 
 /**
  * A stretch of one line without a wide gap: a line of a paragraph, or of a table's cell. Its
@@ -56,7 +57,9 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
   const pieces = chains.map((runs) => {
     const text = textInReadingOrder(runs.map(({ text, left }) => ({ text, x: left })));
     const piece = merged(runs, text);
-    if (runs.length > 1 && !runs.some(isRightToLeft)) piece.parts = trimmed(runs);
+    if (runs.length > 1 && !runs.some(isRightToLeft)) {
+      piece.parts = trimmed(runs.map((run) => withoutSpaceAfter(run, texts[run.first]!)));
+    }
     return piece;
   });
   for (const piece of pieces) if (piece.entry) piece.baseline = labelBaseline(piece, pieces);
@@ -92,6 +95,12 @@ function follows(before: Piece, run: Piece): boolean {
 function isCopy(a: Piece, b: Piece): boolean {
   const distance = Math.abs(a.left - b.left) + Math.abs(a.baseline - b.baseline);
   return distance < 0.1 * a.size && a.text.trim() === b.text.trim();
+}
+
+/** pdf.js counts a space that it adds to the width of the text before it. */
+function withoutSpaceAfter(run: Piece, drawn: DrawnText): Piece {
+  if (!/\s$/.test(drawn.text)) return run;
+  return { ...run, right: run.left + edgesOf(drawn)[drawn.text.trimEnd().length]! };
 }
 
 function trimmed(runs: readonly Piece[]): Piece[] {

@@ -276,6 +276,25 @@ test("an amount whose thousands are drawn apart behind a narrow space stands in 
   expect(shown.slice(2)).toEqual(expected);
 });
 
+test("a heading beside one with two lines, between which it stands, is apart from it", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 200],
+    ["right", 225],
+    ["right", 265],
+  ];
+  const rows = [
+    { cells: ["Item", "", "", ""] },
+    { cells: ["", "Unit", "", ""], step: -5.75 },
+    { cells: ["", "price", "", ""], step: 11.5 },
+    { cells: ["", "", "Duty", "Amount"], step: -5.75 },
+    { cells: ["Filter", "3.50", "20%", "35.00"], step: 22 },
+    { cells: ["Book", "18.00", "0%", "18.00"] },
+    { cells: ["Hose", "6.00", "20%", "6.00"] },
+  ];
+  expect(await shownOf(rows, columns)).toContain("(Item | Unit price | Duty | Amount)");
+});
+
 test("lists, contents and columns of running text get no mark", async () => {
   const columns: Column[] = [
     ["left", 60],
