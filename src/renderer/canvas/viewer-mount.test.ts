@@ -1,13 +1,21 @@
 import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
+import { job } from "@kyr/agent-ui/testing/records.ts";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import { leaveText, leftText } from "@kyr/agent-ui/viewer/text/left-texts.ts";
 import { expect, test, vi } from "vitest";
 import { authStatus } from "../shared/account-status.ts";
 import { toasts } from "../shared/app-toasts.ts";
+import { agents } from "../shared/jobs.ts";
 import { canvasWindow, JOB, tabIdAt } from "../testing/canvas-window.ts";
-import { closeTab, recordFileChange, selectTab, selectVersion } from "./canvas-operations.ts";
+import {
+  closeTab,
+  recordFileChange,
+  removeCanvas,
+  selectTab,
+  selectVersion,
+} from "./canvas-operations.ts";
 import { documentTabs, panelError, topDocument, topMountKey } from "./canvas-store.ts";
 import { announcedContext, paneSize } from "./context-announcer.ts";
 import { listVersions } from "./document-reads.ts";
@@ -120,6 +128,7 @@ test("a document that comes back is where the person left it, also after its tab
     mountViewerDocument: () => ({ known: false, resumed: "view" }),
     setDocumentTabs: () => {},
   });
+  agents.set([job(JOB)]);
   await mountTop();
   expect(desktop.showViewerCitation).not.toHaveBeenCalled();
   showCitationOnceLoaded(place(5));
@@ -139,6 +148,9 @@ test("a document that comes back is where the person left it, also after its tab
     [JOB, "job a.pdf"],
   ];
   expect(desktop.setDocumentTabs.mock.lastCall).toEqual([mounts]);
+  agents.set([]);
+  removeCanvas(JOB);
+  expect(desktop.setDocumentTabs.mock.lastCall).toEqual([[]]);
 });
 
 test("a text is as its person has left it when they sign in again, but not for the next one", () => {

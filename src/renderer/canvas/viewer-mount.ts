@@ -15,6 +15,7 @@ import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/resul
 import { authStatus } from "../shared/account-status.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
+import { jobIds } from "../shared/jobs.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { stopAll } from "../shared/store.ts";
 import { documentTabs, panelError, screenKey, topMountKey } from "./canvas-store.ts";
@@ -49,19 +50,23 @@ export function startViewerMount(): () => void {
 }
 
 /**
- * Keeps the history of each document that has had a tab. Everything is saved at once, so who has deleted
- * a text by mistake and closed its tab can take that back only there.
+ * Keeps the history of each document that has had a tab, until its job is deleted. Everything is saved at
+ * once, so who has deleted a text by mistake and closed its tab can take that back only there.
  */
 function keepWhatTabsLeave(): () => void {
   const latestMounts = new Map<string, [agentId: string, mountKey: string]>();
-  return documentTabs.subscribe(() => {
+  const update = () => {
+    for (const [document, [agentId]] of latestMounts) {
+      if (!jobIds.get().includes(agentId)) latestMounts.delete(document);
+    }
     for (const { agentId, docPath, mountKey } of documentTabs.get()) {
       latestMounts.set(`${agentId} ${docPath}`, [agentId, mountKey]);
     }
     const mounts = [...latestMounts.values()];
     forgetOtherTexts(new Set(documentTabs.get().map(({ mountKey }) => mountKey)));
     desktop().setDocumentTabs(mounts).catch(reportAs("setDocumentTabs"));
-  });
+  };
+  return stopAll(documentTabs.subscribe(update), jobIds.subscribe(update));
 }
 
 /** Forgets the texts that were left, with all that was ever deleted from them, when another person signs in. */

@@ -1,9 +1,16 @@
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import type { AgentDescriptor, InboxItem } from "@kyr/desktop-protocol/records.ts";
-import { createStore } from "./store.ts";
+import { createStore, derive } from "./store.ts";
 
 /** All jobs, in the order of the first listing, with later ones at the end. */
 export const agents = createStore<readonly AgentDescriptor[]>([]);
+
+/** The ids of all jobs. */
+export const jobIds = derive(
+  [agents],
+  (all) => all.map(({ id }) => id),
+  (previous, next) => previous.join() === next.join(),
+);
 
 /** Whether the jobs have been listed. Until then nobody can say that there are none. */
 export const areAgentsListed = createStore(false);
