@@ -1,6 +1,6 @@
 import { hasFigures, isYearOrDate } from "./amounts.ts";
 import { overlap } from "./cells.ts";
-import type { Line } from "./pieces.ts";
+import { isFull, type Line, readsOn } from "./pieces.ts";
 
 /** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
 export interface Band {
@@ -105,7 +105,10 @@ function firstLevelWith(lines: readonly Line[], index: number): number {
 /** The rows of a table; none if one can't be told from the next. */
 function rowsOf(table: Table, lines: readonly Line[]): Range[] {
   const own = lines.slice(table.start, table.end);
-  const steps = stepsInColumns(own).sort((a, b) => a.height - b.height);
+  const titles = titlesIn(own);
+  const steps = stepsInColumns(own)
+    .filter(({ from }) => !titles.has(from))
+    .sort((a, b) => a.height - b.height);
   const drawn = steps.filter(({ isDrawnNext }) => isDrawnNext);
   // Most programs draw cell by cell. Where one doesn't, only the distances tell what is in a cell.
   const byDrawing = () => rowsByCells(table, lines, drawn, drawn[drawn.length >> 1]?.height, LEVEL);
@@ -113,6 +116,24 @@ function rowsOf(table: Table, lines: readonly Line[]): Range[] {
   // The distances say nothing about a single row.
   if (table.amounts.length === 1) return byDrawing() ?? [];
   return (isDrawnByLine(own) ? (byDistance() ?? byDrawing()) : (byDrawing() ?? byDistance())) ?? [];
+}
+
+/** The lines that are titles above some rows, and not the first line of a label that has several. */
+function titlesIn(lines: readonly Line[]): Set<number> {
+  const start = lines.reduce((least, [first]) => Math.min(least, first!.left), Infinity);
+  const isLabel = (line: Line | undefined) => line && line[0]!.left < start + line[0]!.size;
+  const edge = lines.filter(isLabel).reduce((most, [label]) => Math.max(most, label!.right), 0);
+  const alone = lines.flatMap((line, index) => {
+    const next = lines[index + 1];
+    const mayBeTitle = line.length === 1 && isLabel(line) && isLabel(next);
+    return mayBeTitle && !readsOn(line[0]!, next![0]!) ? index : [];
+  });
+  // A label goes on in the next line only where its column is full.
+  const titles = alone.filter((index) => {
+    const [[title], [next]] = [lines[index]!, lines[index + 1]!];
+    return title!.font !== next!.font || !isFull(title!, next!, edge);
+  });
+  return new Set(titles.length > alone.length / 2 ? alone : titles);
 }
 
 function isDrawnByLine(lines: readonly Line[]): boolean {
