@@ -118,6 +118,30 @@ test.each([
   },
 );
 
+test("the title of a table's first section isn't a heading of the others", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+  ];
+  const rows = [
+    ["", "2026", "2025"],
+    ["Current assets"],
+    ["Cash", "1,200", "1,300"],
+    ["Stock", "200", "300"],
+    ["Fixed assets"],
+    ["Land", "5,000", "5,000"],
+  ];
+  const shown = await shownOf(
+    rows.map((cells) => ({ cells })),
+    columns,
+  );
+  expect(shown.filter((text) => text.startsWith("("))).toEqual([
+    "(| 2026 | 2025)",
+    "(| 2026 | 2025)",
+  ]);
+});
+
 test("headings need not touch their amounts, and a currency's sign may stand apart", async () => {
   const columns: Column[] = [
     ["left", 60],

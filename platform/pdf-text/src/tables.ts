@@ -152,7 +152,8 @@ function headingCountOf(rows: readonly Row[]): number {
   const label = rows[Math.max(firstAmounts, count)]?.[0];
   // Headings of several lines need not have one above the labels in each line.
   const isPartial = (row: Row) => label !== undefined && row[0]!.left > label.right;
-  while (count > 0 && count < end) {
+  const hasSections = rows.slice(end).some(isTitle);
+  while (count > 0 && count < end && !(hasSections && isTitle(rows[count]!))) {
     if (!isPartial(rows[count]!) && !rows.slice(0, count).every(isPartial)) break;
     count++;
   }

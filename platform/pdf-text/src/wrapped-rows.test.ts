@@ -79,15 +79,15 @@ test("a title above some rows isn't joined with the first of them", async () => 
     ["Cash at bank", "77.20", "47.10"],
     ["Trade debtors", "41.20", "55.50"],
     ["Stock of finished goods", "7.10", "38.80"],
-    ["Creditors due in 2027"],
+    ["Creditors, due within a year"],
     ["Trade creditors", "55.60", "45.80"],
-    ["Other creditors, with the", "31.60", "89.00"],
+    ["Taxes", "31.60", "89.00"],
     ["Equity"],
     ["Share capital", "84.50", "54.40"],
   ];
   const pdf = await samplePdf([
     table.flatMap((row, at) =>
-      row.map((text, column) => ({ text, x: [60, 270, 410][column]!, y: 80 + LINE_STEP * at })),
+      row.map((text, column) => ({ text, x: [60, 270, 410][column]!, y: 80 + 16 * at })),
     ),
   ]);
   const [page] = await withPdf(pdf, readPages);

@@ -27,6 +27,8 @@ const LEVEL = 0.9;
 /** In letter sizes: how far two lines of a cell lie apart at most, and two lines of a table. */
 const MAX_LINE_STEP = 1.75;
 const MAX_ROW_STEP = 4;
+/** In letter sizes: rows that lie nearer may be the lines of one cell. */
+const MIN_ROW_STEP = 1.2;
 /** How much farther apart than the lines of a cell two lines must lie that surely aren't in one. */
 const ROW_GAP = 1.05;
 
@@ -123,17 +125,27 @@ function titlesIn(lines: readonly Line[]): Set<number> {
   const start = lines.reduce((least, [first]) => Math.min(least, first!.left), Infinity);
   const isLabel = (line: Line | undefined) => line && line[0]!.left < start + line[0]!.size;
   const edge = lines.filter(isLabel).reduce((most, [label]) => Math.max(most, label!.right), 0);
-  const alone = lines.flatMap((line, index) => {
+  const rowStep = usualRowStep(lines);
+  const titles = lines.flatMap((line, index) => {
     const next = lines[index + 1];
-    const mayBeTitle = line.length === 1 && isLabel(line) && isLabel(next);
-    return mayBeTitle && !readsOn(line[0]!, next![0]!) ? index : [];
+    if (line.length > 1 || !isLabel(line) || !isLabel(next)) return [];
+    const [title, label] = [line[0]!, next![0]!];
+    if (readsOn(title, label)) return [];
+    // A label goes on in the next line only where its column is full, and its lines lie nearer than rows do.
+    const isRowStep = Math.abs(stepTo(lines, index + 1) / rowStep - 1) < 0.02;
+    const isTitle = title.font !== label.font || !isFull(title, label, edge) || isRowStep;
+    return isTitle ? index : [];
   });
-  // A label goes on in the next line only where its column is full.
-  const titles = alone.filter((index) => {
-    const [[title], [next]] = [lines[index]!, lines[index + 1]!];
-    return title!.font !== next!.font || !isFull(title!, next!, edge);
-  });
-  return new Set(titles.length > alone.length / 2 ? alone : titles);
+  return new Set(titles);
+}
+
+/** How far rows with one line lie apart; not a number if that is no farther than the lines of a cell may lie. */
+function usualRowStep(lines: readonly Line[]): number {
+  const steps = lines.flatMap((line, index) =>
+    line.length > 1 && index > 0 && lines[index - 1]!.length > 1 ? stepTo(lines, index) : [],
+  );
+  const usual = steps.sort((a, b) => a - b)[steps.length >> 1];
+  return usual !== undefined && usual > MIN_ROW_STEP ? usual : NaN;
 }
 
 function isDrawnByLine(lines: readonly Line[]): boolean {
