@@ -16,6 +16,8 @@ export function withEarlierHeadings(
   const isFar = start > MAX_BLOCKS_BETWEEN || before.length - 1 - last > MAX_BLOCKS_BETWEEN;
   const { columns } = before[last]!;
   const end = start + lengthOf(blocks.slice(start), "");
+  // Rows that others have as their headings begin a table of their own.
+  if (blocks[end]?.columns) return blocks;
   const rows = blocks.slice(start, end);
   const earlier = before.filter((block) => block.columns === columns);
   if (isFar || !areAlike(rows, earlier)) return blocks;

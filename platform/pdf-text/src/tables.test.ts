@@ -91,10 +91,20 @@ test("a table that goes on on the next page keeps its headings, but another one 
       ...row(76, "3 May", "1,100", "3,100", "7,100"),
     ],
     [...row(60, "Bath", "1,300", "8,100"), ...row(76, "Bern", "1,100", "7,100")],
+    [...row(60, "Town", "Rent", "Fees"), ...row(76, "Bonn", "1,100", "7,100")],
+    [...row(60, "Town", "Paid", "Owed"), ...row(76, "Bern", "1,100", "7,100")],
   ];
   const read = await withPdf(await samplePdf(pages), readPages);
   const headings = "Date | Debit | Credit | Balance";
-  expect(read.map(({ blocks }) => blocks.at(-1)!.columns)).toEqual([headings, headings, ""]);
+  const columnsOf = (at: number) => read.map(({ blocks }) => blocks.at(at)!.columns);
+  expect(columnsOf(-1)).toEqual([
+    headings,
+    headings,
+    "",
+    "Town | Rent | Fees",
+    "Town | Paid | Owed",
+  ]);
+  expect(columnsOf(0)).toEqual(["", headings, "", "", ""]);
 });
 
 test.each([
