@@ -426,6 +426,18 @@ test.each([
   expect(said).toContain(`\t${result}\n`);
 });
 
+test.each([
+  ["# 1 Fees", "Fees"],
+  ["# 1 year", "1 year"],
+])("a heading's own number is not written into it: %s", async (text, result) => {
+  const heading = listItem("Rent").replace("<w:numPr>", '<w:pStyle w:val="H"/><w:numPr>');
+  const styles = `<w:style w:type="paragraph" w:styleId="H"><w:name w:val="heading 1"/></w:style>`;
+  const { use, idOf } = toolsOn(docxOf(heading, { numbering: NUMBERING, styles }));
+  const said = await use("edit-block", { id: await idOf("Rent"), text, untracked: true });
+  expect(said).toContain(`${result}\n`);
+  expect(said).not.toContain(`1 ${result}`);
+});
+
 test("a clause's own number is not written into a text that begins with the same digit", async () => {
   const { use, idOf } = toolsOn(docxOf(listItem("12 tenants share it."), { numbering: NUMBERING }));
   const text = "1. 14 tenants share it.";

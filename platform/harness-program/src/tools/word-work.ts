@@ -189,17 +189,18 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
   if (!number || opensWithFigure(text, languageOf(await document.allText()))) return text;
-  const ownNumber = openingNumber(number);
+  const ownNumber = openingNumber(number, Boolean(mark));
   return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
 }
 
 /** Matches a clause's automatic number where a text opens with it. "2.1(a)" is also written "(a)", "a)" or "a.". */
-function openingNumber(number: string): RegExp {
-  // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence.
-  const whole = RegExp.escape(number) + (/^\w+$/.test(number) ? "[.)]" : "\\.?");
+function openingNumber(number: string, isHeading: boolean): RegExp {
+  // Without any punctuation, as in "3 months" or "A tenant", it is the first word of a sentence, but not in "3 Rent".
+  const stop = isHeading && /^\d+$/.test(number) ? "(?:[.)]|(?=\\s+\\p{Lu}))" : "[.)]";
+  const whole = RegExp.escape(number) + (/^\w+$/.test(number) ? stop : "\\.?");
   const [, last] = /.\(([^()]+)\)$/.exec(number) ?? [];
   const either = last ? `(?:${whole}|\\(?${RegExp.escape(last)}[.)])` : whole;
-  return new RegExp(`^(\\s*(?:#+ )?)(?:(\\*+)${either}\\2|(\\**)${either})\\s+`);
+  return new RegExp(`^(\\s*(?:#+ )?)(?:(\\*+)${either}\\2|(\\**)${either})\\s+`, "u");
 }
 
 /** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
