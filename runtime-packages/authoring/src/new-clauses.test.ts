@@ -122,6 +122,15 @@ const CONTRACTS = {
       styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
+  pointsOfOneClause: [
+    [
+      paragraph("(1) Rent", INDENT),
+      paragraph("1. cold", '<w:ind w:left="1400"/>'),
+      paragraph("2. warm", '<w:ind w:left="1400"/>'),
+      paragraph("(2) Term", INDENT),
+    ],
+    {},
+  ],
   withoutSpaces: [
     [paragraph("1.Scope", INDENT), paragraph("1.1.Work", '<w:ind w:left="1400"/>')],
     {},
@@ -285,6 +294,13 @@ test.each<
     ["Price", "ARTICLE I", "Price", "Price"],
   ],
   ["paddedNumbers", "Cash", "ARTICLE III COSTS", ["ARTICLE III COSTS"], ["ARTICLE I"]],
+  [
+    "pointsOfOneClause",
+    "Term",
+    "(3) Bail\n1. cash\n2. gold",
+    ["(3) Bail", "1. cash", "2. gold"],
+    ["Rent", "cold", "cold"],
+  ],
   ["withoutSpaces", "Work", "1.2.Pay\n2. Law", ["1.2.Pay", "2. Law"], ["Work", "Scope"]],
   ["decimal", "Amount", "3.Leave", ["3 Leave"], ["Pay"]],
   ["renumbered", "Law", "4. Costs", ["4. Costs"], ["Scope"]],

@@ -60,15 +60,22 @@ export function continuationAt(
   // "3.", "3)" and "(3)" may all come next, but one of them is written so.
   const { place } = found.sort((a, b) => a.difference - b.difference)[0] ?? {};
   if (!place) return null;
-  return { ...place, replaces: place.replaces && !isRepeated(container, place.typed) };
+  return { ...place, replaces: place.replaces && !isOfInnerList(container, place.typed) };
 }
 
-/** Whether a typed number such as "1." stands more than once, as below each "§". */
-function isRepeated(container: XmlElement, typed: string): boolean {
-  const holders = blocksOf(container).filter(
-    (block) => block.name === "w:p" && liveTextOf(block).startsWith(typed),
-  );
-  return typed !== "" && holders.length > 1;
+/**
+ * Whether a typed number such as "1." is that of lists within others: it stands more than once, as below each
+ * "§", or between two numbers of which one comes after the other.
+ */
+function isOfInnerList(container: XmlElement, typed: string): boolean {
+  if (typed === "") return false;
+  const texts = blocksOf(container).map((block) => (block.name === "w:p" ? liveTextOf(block) : ""));
+  const first = texts.findIndex((text) => text.startsWith(typed));
+  const below = texts.slice(first + 1);
+  const above = typedIn(texts.slice(0, first).findLast(typedIn) ?? "");
+  const { head, last, gap } = above ?? { head: "", last: "", gap: "" };
+  const next = (PLACES.get(last) ?? []).map(({ series, index }) => head + series[index + 1] + gap);
+  return below.some((text) => [typed, ...next].some((number) => text.startsWith(number)));
 }
 
 const TYPED_POINT = new RegExp(String.raw`^\s*[${BULLETS}–—*-]\s+`, "u");
