@@ -287,8 +287,13 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
       if (from >= at && from < index) return gaps[from - at]!;
       const old = from < at ? from : from - (index - at);
       const below = isEmpty[old + 1] ?? false;
-      const isBelowNewClause = !model && index === at + 1;
-      return { above: isBelowNewClause ? gaps[0]!.below : (isEmpty[old - 1] ?? below), below };
+      if (!model && index > at) {
+        // The lines of an address stand together.
+        const areShort = blocks.slice(index - at - 1, index - at + 1).every((one) => one.isShort);
+        if (areShort) return { above: false, below };
+        if (index === at + 1) return { above: gaps[0]!.below, below };
+      }
+      return { above: isEmpty[old - 1] ?? below, below };
     }
 
     function addEmptyParagraph(index: number): void {

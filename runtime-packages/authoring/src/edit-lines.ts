@@ -26,6 +26,8 @@ export interface BlockSpec {
   isProse?: true;
   /** Whether it seems to be a title, although it is no heading. */
   isTitle?: true;
+  /** Whether it is short, such as a line of an address. */
+  isShort?: true;
   list:
     | null
     | { kind: "bullet"; level: number }
@@ -68,15 +70,20 @@ export function parseBlocks(markdown: string, language?: Language): BlockSpec[] 
     );
   });
   if (blocks.length === 0) throw new Error("there is nothing to insert — the Markdown has no text");
-  return blocks.map((block, at) =>
-    isTitle(block, blocks[at + 1]) ? { ...block, isTitle: true } : block,
-  );
+  return blocks.map((block, at) => ({
+    ...block,
+    ...(isTitle(block, blocks[at + 1]) && { isTitle: true }),
+    ...(!isRunningText(textOf(block)) && { isShort: true }),
+  }));
+}
+
+function textOf({ runs }: Pick<BlockSpec, "runs">): string {
+  return runs.map(({ text }) => text).join("");
 }
 
 /** Whether a short line is bold, or comes before text or a list, unlike those of an address. */
 function isTitle({ style, list, runs }: BlockSpec, next?: BlockSpec): boolean {
-  const textOf = (block: BlockSpec) => block.runs.map(({ text }) => text).join("");
-  const text = textOf({ style, list, runs });
+  const text = textOf({ runs });
   if (style || list || isRunningText(text) || /[,:;.!?]\s*$/.test(text)) return false;
   const isFollowed = next && !next.style && (next.list || isRunningText(textOf(next)));
   return Boolean(isFollowed) || runs.every(({ bold }) => bold);

@@ -443,6 +443,7 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ["sections", SECTIONS, { after: "low" }, "§ 3 Law\nIt is old.", "§|It||§|It||§|It"],
   ["sections", SECTIONS, { before: "Pay" }, "§ 2 Law\nIt is old.", "§|It||§|It||§|It"],
   ["sections", SECTIONS, { after: "low" }, "§ 3 Law\n- old\n- new", "§|It||§|It||§|old|new"],
+  ["clauses", SPACED, { before: "Work" }, "Ann\nLeeds", "Ann|Leeds||1.||2.||Signed|Ann"],
   ["only the title", BELOW_TITLE, { after: "Work" }, "2. Law", "LEASE||1.|2.|2."],
   ["only the title", BELOW_TITLE, { before: "Work" }, "1. Law", "LEASE||1.|1.|2."],
   ["only the title", BELOW_TITLE, { after: "Pay" }, "3. Law\n4. Costs", "LEASE||1.|2.|3.|4."],
