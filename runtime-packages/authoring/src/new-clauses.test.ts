@@ -80,6 +80,13 @@ const CONTRACTS = {
     ],
     {},
   ],
+  headings: [
+    [paragraph("Rent", styled("H1")), paragraph("It is low."), paragraph("Law", styled("H1"))],
+    {
+      numbering: numbering(["decimal", "%1."], ["lowerLetter", "(%2)"]),
+      styles: style("H1", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
+    },
+  ],
   articlesWithDash: [
     [item("Objet"), item("Le bail", 1), item("Loyer")],
     { numbering: numbering(["decimal", "Article %1 –"], ["decimal", "%1.%2."]) },
@@ -459,4 +466,13 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   expect(paragraphs.map(({ text }) => text.split(" ")[0]).join("|")).toBe(now);
   const empty = paragraphs.filter(({ text }) => text === "").map(({ properties }) => properties);
   expect(new Set(empty)).toEqual(new Set(["<w:pPr><w:keepNext/></w:pPr>"]));
+});
+
+test("a point below a numbered heading is no heading", async () => {
+  const [body, parts] = CONTRACTS.headings;
+  const document = await opened([...body], parts);
+  await document.insertBlocks("(a) English", { at: "end" });
+  const { text, properties } = (await paragraphsOf(document)).at(-1)!;
+  expect(text).toBe("2(a) English");
+  expect(properties).not.toContain("pStyle");
 });

@@ -1,6 +1,7 @@
 import { LIST_LEVELS, type ListKind, listReaderOf } from "../model/numbering.ts";
 import { relatedXml, updateSidePart } from "../model/parts.ts";
 import { valued, withProperty } from "../model/properties.ts";
+import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import {
   child,
@@ -134,12 +135,13 @@ export function joinListChange(
   if (!item) throw new Error("That paragraph is in no list.");
   const join = listItemChange(item.numId, level ?? item.level);
   const ofModel = (name: string) => child(child(model, "w:pPr"), name);
-  // Where the levels have styles of their own, a subclause must not get the style of its heading.
+  // A subclause must not get the style of its heading.
   const styleAt = (at: number) => child(item.list.levels[at]?.element, "w:pStyle");
+  const isHeading = styleAt(item.level) || headingLevelOf(styleSheetOf(state), model) !== null;
   const placing =
     level === undefined || level === item.level
       ? [ofModel("w:pStyle"), ofModel("w:ind")]
-      : [styleAt(level) ?? (styleAt(item.level) ? undefined : ofModel("w:pStyle"))];
+      : [styleAt(level) ?? (isHeading ? undefined : ofModel("w:pStyle"))];
   const copied = [...placing, ...ITEM_PROPERTIES.map(ofModel)].flatMap((each) => each ?? []);
   return (properties) => withMissing(join(properties), copied);
 }
