@@ -23,9 +23,11 @@ interface Possible extends Omit<Continuation, "opening"> {
 const MAY_BE_NUMBERED =
   /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.)]|[IVXL]+(?:\s|$)))/u;
 
-/** What opens a sentence about another clause, as in "§ 2 Abs. 1 applies" or "Article 3(1) applies". */
+/** What opens a sentence about another clause: "§ 2 Abs. 1 applies", "Article 3(1) applies", "(a) and (b) apply". */
 const REFERENCE =
-  /^\s*(?:\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:[(,]|\s+(?:\p{Ll}|\p{L}+\.?\s\d))/u;
+  /^\s*(?:(?:\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:[(,]|\s+(?:\p{Ll}|\p{L}+\.?\s\d))|\S{0,9}\(\w{1,4}\)\s\p{L}{1,4}\s\S{0,9}\(\w{1,4}\)\s)/u;
+/** The same, if that clause exists. "2.2(b) his heirs;" may also be a new one. */
+const REFERENCE_TO_POINT = /^\s*\d[\d.]*\s?(?:\(\w{1,4}\))+\s+\p{Ll}/u;
 
 /**
  * Finds the paragraph from whose number a new text goes on at a position: the text opens with the next one,
@@ -60,6 +62,7 @@ export function continuationAt(
   // "3.", "3)" and "(3)" may all come next, but one of them is written so.
   const { place } = found.sort((a, b) => a.difference - b.difference)[0] ?? {};
   if (!place) return null;
+  if (place.replaces && REFERENCE_TO_POINT.test(text) && isRunningText(text)) return null;
   return { ...place, replaces: place.replaces && !isOfInnerList(container, place.typed) };
 }
 
