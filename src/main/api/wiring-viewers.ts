@@ -11,7 +11,7 @@ import type { ShellWindow } from "@kyr/shell/window.ts";
 import { canvasKeyboard } from "../window/canvas-keyboard.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
-import type { ViewerOpenRequest } from "../window/viewer-request.ts";
+import { documentKey, type ViewerOpenRequest } from "../window/viewer-request.ts";
 import type { ViewerServices } from "../window/viewer-view.ts";
 import { inWindowPixels } from "../window/window-pixels.ts";
 import type { OutsideDocuments } from "../workspaces/external-links.ts";
@@ -193,7 +193,9 @@ export function createViewerMethods(
       return true;
     },
     setDocumentTabs: async (tabs) =>
-      viewerPool.keepOnly(new Set(tabs.map(([agentId, mountKey]) => `${agentId}:${mountKey}`))),
+      viewerPool.keepOnly(
+        new Set(tabs.map(([agentId, subpath]) => documentKey({ agentId, subpath }))),
+      ),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
     canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
     setViewerBounds: async (slot, bounds) =>

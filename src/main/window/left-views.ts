@@ -10,7 +10,7 @@ import { isSavedIn, takeInAt } from "./viewer-page.ts";
 export interface LeftView {
   readonly view: EmbeddedView;
   readonly viewerKind: MountedViewerKind;
-  readonly mountKey: string;
+  readonly documentKey: string;
   /** Names everything that the document was opened with. Only an open with the same gets the view. */
   readonly terms: string;
   /** The revision of the file that the view has. */
@@ -75,9 +75,11 @@ export class LeftViews {
     }
   }
 
-  /** Closes all views but those of the documents with these mount keys. */
-  keepOnly(mountKeys: ReadonlySet<string>): void {
-    for (const left of this.#views.keys()) if (!mountKeys.has(left.mountKey)) this.#close(left);
+  /** Closes all views but those of the documents with these keys. */
+  keepOnly(documentKeys: ReadonlySet<string>): void {
+    for (const left of this.#views.keys()) {
+      if (!documentKeys.has(left.documentKey)) this.#close(left);
+    }
   }
 
   #close(left: LeftView): void {

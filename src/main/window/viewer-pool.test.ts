@@ -2,6 +2,7 @@ import { eventually } from "@kyr/test-kit/eventually.ts";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { peerIdOf } from "../pages/shell-server-transport.ts";
 import { BOX, recordedPool } from "../testing/viewer-window.ts";
+import { documentKey } from "./viewer-request.ts";
 
 beforeEach(() => {
   vi.spyOn(console, "log").mockImplementation(() => {});
@@ -183,10 +184,16 @@ describe("opening", () => {
 });
 
 describe("what leaves the screen", () => {
+  const keysOf = (names: string) =>
+    new Set([...names].map((subpath) => documentKey({ agentId: "job", subpath })));
+
+  /** A pool in which the documents a to e have tabs. They are loaded anew as "a#1" and so on. */
   function poolWithTabs(overrides?: Parameters<typeof recordedPool>[0]) {
     const made = shownPool(overrides);
-    made.pool.keepOnly(new Set("abcde"));
-    return made;
+    made.pool.keepOnly(keysOf("abcde"));
+    const open: typeof made.open = (mountKey, changes) =>
+      made.open(mountKey, { ...changes, subpath: mountKey[0]! });
+    return { ...made, open };
   }
 
   /** Opens a document whose file has this revision. */
@@ -202,16 +209,23 @@ describe("what leaves the screen", () => {
     await open("a", at("1"));
     await pool.putAside(0);
     expect([views[0]!.visible, announced()]).toEqual([false, undefined]);
-    await open("b", at("1", { subpath: "other.docx" }));
-    expect(announced()).toBe("other.docx");
+    await open("b", at("1"));
+    expect(announced()).toBe("b");
     await pool.putAside(0);
     expect(await open("a", at("1"))).toBe("view");
     expect(views.map(({ visible, closed }) => [visible, closed])).toEqual([
       [true, false],
       [false, false],
     ]);
-    expect([announced(), meter.mock.calls.length]).toEqual(["letter.docx", 2]);
+    expect([announced(), meter.mock.calls.length]).toEqual(["a", 2]);
     expect(views[0]!.members.filter((member) => member !== "isSaved")).toEqual(["mount"]);
+  });
+
+  test("also comes back when the document has been loaded anew in the meantime, and its tab closed", async () => {
+    const { pool, open } = poolWithTabs();
+    await open("a#1", at("1"));
+    await pool.putAside(0);
+    expect(await open("a", at("1"))).toBe("view");
   });
 
   test("takes in what its file has become, or is mounted afresh at its page", async () => {
@@ -259,7 +273,7 @@ describe("what leaves the screen", () => {
     pool.closeLeft(peerIdOf(views[2]!.view.page));
     expect(remaining()).toEqual([4]);
     await leave("a");
-    pool.keepOnly(new Set("a"));
+    pool.keepOnly(keysOf("a"));
     expect(remaining()).toEqual([5]);
     await pool.reset();
     // An empty one, in which the next document opens.

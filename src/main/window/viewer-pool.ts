@@ -23,7 +23,7 @@ export class ViewerPool {
   /** The slots that have a page in the window, in the order in which they got it. */
   readonly #attached = new Set<ViewerView>();
   #window: ShellWindow | null = null;
-  /** The mount keys of the documents that can come back, because they have a tab. */
+  /** The keys of the documents that can come back, because they have had a tab. */
   #kept: ReadonlySet<string> = new Set();
 
   constructor(services: ViewerServices) {
@@ -89,10 +89,10 @@ export class ViewerPool {
     if (this.#attached.has(slot)) await slot.putAside(this.#kept);
   }
 
-  /** From now on, only the documents with these mount keys can come back. */
-  keepOnly(mountKeys: ReadonlySet<string>): void {
-    this.#kept = mountKeys;
-    for (const slot of this.#attached) slot.keepOnly(mountKeys);
+  /** From now on, only the documents with these keys can come back. */
+  keepOnly(documentKeys: ReadonlySet<string>): void {
+    this.#kept = documentKeys;
+    for (const slot of this.#attached) slot.keepOnly(documentKeys);
   }
 
   /** Closes the view of a document that was put aside, if this is its page. */

@@ -43,11 +43,18 @@ export interface ViewerOpenRequest {
 /** A request without its document, which is large. */
 export type OpenTerms = Omit<ViewerOpenRequest, "bytes">;
 
+/** Identifies a job's document, or a version of it, however often it is opened. */
+export function documentKey({
+  agentId,
+  subpath,
+  version,
+}: Pick<OpenTerms, "agentId" | "subpath" | "version">): string {
+  return JSON.stringify([agentId, subpath, version]);
+}
+
 /** Names everything that an open must have in common with the last one to get its view back. */
 export function termsOf(request: OpenTerms, account: readonly unknown[]): string {
-  const { mountKey, subpath, agentId, viewerKind, version } = request;
-  const mode = modeFlags(request);
-  return JSON.stringify([mountKey, subpath, agentId, viewerKind, version, mode, account]);
+  return JSON.stringify([documentKey(request), request.viewerKind, modeFlags(request), account]);
 }
 
 /** How the document may be edited, as its page is told. */

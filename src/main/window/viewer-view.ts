@@ -27,6 +27,7 @@ import {
   unmountIn,
 } from "./viewer-page.ts";
 import {
+  documentKey,
   modeFlags,
   type OpenTerms,
   readOnlyFlag,
@@ -84,7 +85,7 @@ export class ViewerView {
   #pageReport: ViewerPageReport | null = null;
   #failure: string | undefined;
   #shown: Shown | null = null;
-  /** The pages at which PDFs were left, by mount key, for those whose view is not there any more. */
+  /** The pages at which PDFs were left, by document key, for those whose view is not there any more. */
   readonly #lastPages = new Map<string, number>();
   /** The preview on screen, while it can still be carried over. */
   #preview: ViewerOpenRequest | null = null;
@@ -234,30 +235,33 @@ export class ViewerView {
   }
 
   /**
-   * Takes the document off the screen. If its mount key is one of these, its view is hidden, and shown
+   * Takes the document off the screen. If its key is one of these, its view is hidden, and shown
    * again when the same document is opened in the same way.
    */
-  async putAside(mountKeys: ReadonlySet<string>): Promise<void> {
+  async putAside(documentKeys: ReadonlySet<string>): Promise<void> {
     const [shown, surface] = [this.#shown, this.#surface];
-    const canReturn = shown && mountKeys.has(shown.request.mountKey);
+    const canReturn = shown && documentKeys.has(documentKey(shown.request));
     if (!canReturn || !surface?.mountedPage || this.#charges.isWaiting) {
       await this.release();
       return;
     }
     const { request, account, base } = shown;
     const [pageReport, payment] = [this.#pageReport, this.#charges.paymentOf(request)];
-    if (pageReport) this.#lastPages.set(request.mountKey, pageReport.pageIndex);
+    const key = documentKey(request);
+    if (pageReport) this.#lastPages.set(key, pageReport.pageIndex);
     this.#releases += 1;
     this.#empty();
     const view = surface.takeOff();
-    const [{ viewerKind, mountKey }, terms] = [request, termsOf(request, account)];
-    if (view) await this.left.add({ view, viewerKind, mountKey, terms, base, pageReport, payment });
+    const [{ viewerKind }, terms] = [request, termsOf(request, account)];
+    const left = { viewerKind, documentKey: key, terms, base, pageReport, payment };
+    if (view) await this.left.add({ view, ...left });
   }
 
-  /** Forgets what was left of all documents but those with these mount keys. */
-  keepOnly(mountKeys: ReadonlySet<string>): void {
-    this.left.keepOnly(mountKeys);
-    for (const key of this.#lastPages.keys()) if (!mountKeys.has(key)) this.#lastPages.delete(key);
+  /** Forgets what was left of all documents but those with these keys. */
+  keepOnly(documentKeys: ReadonlySet<string>): void {
+    this.left.keepOnly(documentKeys);
+    for (const key of this.#lastPages.keys())
+      if (!documentKeys.has(key)) this.#lastPages.delete(key);
   }
 
   /** Closes the slot's pages. It must be attached again before it is used. */
@@ -384,7 +388,7 @@ export class ViewerView {
 
   async #mount(opening: Opening): Promise<Resumed | undefined> {
     const { request } = opening;
-    const lastPage = this.#lastPages.get(request.mountKey);
+    const lastPage = this.#lastPages.get(documentKey(request));
     const surface = this.#attached();
     this.#services.assertMountAllowed();
     const metered = this.#services.metered();

@@ -5,8 +5,10 @@ import type { ComponentProps } from "react";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { canvasWindow, JOB } from "../testing/canvas-window.ts";
+import { withReload } from "./canvas.ts";
 import { expandCanvas, openDocument } from "./canvas-operations.ts";
 import { CanvasPanel, DiskConflictQuestion } from "./canvas-panel.tsx";
+import { updateCanvas } from "./canvas-store.ts";
 import { paneSize } from "./context-announcer.ts";
 import { loadedDocument } from "./on-screen.ts";
 
@@ -119,6 +121,22 @@ test("a document whose viewer was given up says why, and can be loaded again", a
   await button("Retry").click();
   await expect.element(failure).not.toBeInTheDocument();
   await expect.poll(() => desktop.mountViewerDocument.mock.lastCall?.[3]).toBe("job b.pdf#1");
+});
+
+test("a text that is loaded anew keeps its history", async () => {
+  const bytesOf = (text: string) => ({
+    bytes: new TextEncoder().encode(text),
+    revision: "a".repeat(64),
+  });
+  const { desktop } = await showPanel(["a.md"], { openDocumentBytes: () => bytesOf("Owls.") });
+  const editor = page.getByRole("textbox");
+  await expect.element(editor).toMatchTextContent("Owls.");
+  desktop.openDocumentBytes.mockResolvedValue(bytesOf("Bats."));
+  updateCanvas(JOB, withReload);
+  await expect.element(editor).toMatchTextContent("Bats.");
+  await editor.click();
+  await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
+  await expect.element(editor).toMatchTextContent("Owls.");
 });
 
 test("the rows above a document are those that it has a use for", async () => {

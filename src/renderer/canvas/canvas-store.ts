@@ -19,19 +19,13 @@ export const selectedCanvas = derive([canvases, selectedAgentId], (all, agentId)
   agentId === undefined ? undefined : all.get(agentId),
 );
 
-/** The job, the path and the mount key of each document on a tab, whichever of its versions the tab shows. */
+/** The job and the path of each document on a tab, whichever of its versions the tab shows. */
 export const documentTabs = derive(
   [canvases],
   (all) =>
     [...all].flatMap(([agentId, { tabs }]) =>
       tabs.flatMap(({ entry }) =>
-        entry.kind === "document"
-          ? {
-              agentId,
-              docPath: entry.docPath,
-              mountKey: mountKey({ ...entry, version: undefined }, agentId),
-            }
-          : [],
+        entry.kind === "document" ? { agentId, docPath: entry.docPath } : [],
       ),
     ),
   (previous, next) => JSON.stringify(previous) === JSON.stringify(next),

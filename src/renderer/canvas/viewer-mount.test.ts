@@ -143,11 +143,11 @@ test("a document that comes back is where the person left it, also after its tab
   selectVersion(3);
   closeTab(tabIdAt(0));
   await expect.poll(() => documentTabs.get().length).toBe(1);
-  const mounts = [
-    [JOB, "job b.pdf"],
-    [JOB, "job a.pdf"],
+  const documents = [
+    [JOB, "b.pdf"],
+    [JOB, "a.pdf"],
   ];
-  expect(desktop.setDocumentTabs.mock.lastCall).toEqual([mounts]);
+  expect(desktop.setDocumentTabs.mock.lastCall).toEqual([documents]);
   agents.set([]);
   removeCanvas(JOB);
   expect(desktop.setDocumentTabs.mock.lastCall).toEqual([[]]);

@@ -1,6 +1,7 @@
 import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
+import { documentKey } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import {
   liveDocumentAnnouncement,
   serveLiveDocumentRequest,
@@ -54,17 +55,19 @@ export function startViewerMount(): () => void {
  * once, so who has deleted a text by mistake and closed its tab can take that back only there.
  */
 function keepWhatTabsLeave(): () => void {
-  const latestMounts = new Map<string, [agentId: string, mountKey: string]>();
+  const documents = new Map<string, [agentId: string, docPath: string]>();
   const update = () => {
-    for (const [document, [agentId]] of latestMounts) {
-      if (!jobIds.get().includes(agentId)) latestMounts.delete(document);
+    for (const [key, [agentId]] of documents) {
+      if (!jobIds.get().includes(agentId)) documents.delete(key);
     }
-    for (const { agentId, docPath, mountKey } of documentTabs.get()) {
-      latestMounts.set(`${agentId} ${docPath}`, [agentId, mountKey]);
+    for (const { agentId, docPath } of documentTabs.get()) {
+      documents.set(documentKey({ docPath }, agentId), [agentId, docPath]);
     }
-    const mounts = [...latestMounts.values()];
-    forgetOtherTexts(new Set(documentTabs.get().map(({ mountKey }) => mountKey)));
-    desktop().setDocumentTabs(mounts).catch(reportAs("setDocumentTabs"));
+    const tabs = documentTabs.get();
+    forgetOtherTexts(new Set(tabs.map((tab) => documentKey(tab, tab.agentId))));
+    desktop()
+      .setDocumentTabs([...documents.values()])
+      .catch(reportAs("setDocumentTabs"));
   };
   return stopAll(documentTabs.subscribe(update), jobIds.subscribe(update));
 }

@@ -6,7 +6,7 @@ import type { ViewerHost } from "./viewer-host.ts";
 interface DocumentViewerProps
   extends Pick<
     TextEditorProps,
-    "docPath" | "mountKey" | "loadBytes" | "readOnly" | "onReady" | "onEdited"
+    "docPath" | "documentKey" | "loadBytes" | "readOnly" | "onReady" | "onEdited"
   > {
   readonly kind: DocumentKind;
   readonly host: ViewerHost;

@@ -23,6 +23,7 @@ import {
   type CanvasPage,
   type CanvasTab,
   type DocumentEntry,
+  documentKey,
   entryLabel,
   mountKey,
 } from "./shared/canvas.ts";
@@ -254,7 +255,7 @@ function PanelContent({ entry, covered, ...props }: PanelContentProps & { covere
   return (
     <DocumentViewer
       key={key}
-      mountKey={key}
+      documentKey={documentKey(entry, props.agentId)}
       docPath={docPath}
       kind={entry.docKind}
       loadBytes={(purpose) => props.loadBytes(docPath, version, purpose)}

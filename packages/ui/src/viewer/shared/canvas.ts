@@ -58,11 +58,19 @@ export interface CanvasPage {
   readonly contentHash?: string;
 }
 
-/** Identifies one mount of a document: the viewer is replaced whenever the key changes. */
-export function mountKey({ docPath, version, reload }: DocumentEntry, agentId: string): string {
+/** Identifies a document of a job, or a revision of it, however often it is loaded. */
+export function documentKey(
+  { docPath, version }: Pick<DocumentEntry, "docPath" | "version">,
+  agentId: string,
+): string {
   const versionSuffix = version === undefined ? "" : `@v${version}`;
-  const reloadSuffix = reload === undefined ? "" : `#${reload}`;
-  return `${agentId} ${docPath}${versionSuffix}${reloadSuffix}`;
+  return `${agentId} ${docPath}${versionSuffix}`;
+}
+
+/** Identifies one mount of a document: the viewer is replaced whenever the key changes. */
+export function mountKey(entry: DocumentEntry, agentId: string): string {
+  const reloadSuffix = entry.reload === undefined ? "" : `#${entry.reload}`;
+  return `${documentKey(entry, agentId)}${reloadSuffix}`;
 }
 
 /** The text on an entry's tab. */

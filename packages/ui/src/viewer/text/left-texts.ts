@@ -3,16 +3,16 @@ import type { LeftEditor } from "./source-editor.ts";
 /** The most characters of text that are kept in all. */
 const MOST_CHARACTERS = 10_000_000;
 
-/** What the editors of each mount have left, the latest one last. */
+/** What the last editor of each document has left, the latest one last. */
 const leftTexts = new Map<string, LeftEditor>();
 
-/** The mounts whose documents can come back; all until that is known. */
+/** The documents that can come back; all until that is known. */
 let kept: ReadonlySet<string> | undefined;
 
-/** Forgets the texts of all mounts but these. */
-export function forgetOtherTexts(mountKeys: ReadonlySet<string>): void {
-  kept = mountKeys;
-  for (const key of leftTexts.keys()) if (!mountKeys.has(key)) leftTexts.delete(key);
+/** Forgets the texts of all documents but these. */
+export function forgetOtherTexts(documentKeys: ReadonlySet<string>): void {
+  kept = documentKeys;
+  for (const key of leftTexts.keys()) if (!documentKeys.has(key)) leftTexts.delete(key);
 }
 
 /** Forgets all texts, for another person. */
@@ -20,16 +20,16 @@ export function forgetTexts(): void {
   leftTexts.clear();
 }
 
-/** What the last editor of this mount has left. It stays, as its successor may leave before it has loaded. */
-export function leftText(mountKey: string | undefined): LeftEditor | undefined {
-  return mountKey === undefined ? undefined : leftTexts.get(mountKey);
+/** What the last editor of this document has left. It stays, as its successor may leave before it has loaded. */
+export function leftText(documentKey: string | undefined): LeftEditor | undefined {
+  return documentKey === undefined ? undefined : leftTexts.get(documentKey);
 }
 
 /** Keeps what an editor leaves. The texts that were left longest ago make room for it. */
-export function leaveText(mountKey: string | undefined, left: LeftEditor): void {
-  if (mountKey === undefined || kept?.has(mountKey) === false) return;
-  leftTexts.delete(mountKey);
-  leftTexts.set(mountKey, left);
+export function leaveText(documentKey: string | undefined, left: LeftEditor): void {
+  if (documentKey === undefined || kept?.has(documentKey) === false) return;
+  leftTexts.delete(documentKey);
+  leftTexts.set(documentKey, left);
   let characters = 0;
   for (const [key, { state }] of [...leftTexts].reverse()) {
     characters += state.doc.length;

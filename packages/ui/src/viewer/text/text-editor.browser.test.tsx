@@ -15,14 +15,14 @@ async function show(
   loadBytes: () => Promise<Uint8Array>,
   readOnly = false,
   onReady: (handle: ViewerHandle) => void = () => {},
-  mountKey?: string,
+  documentKey?: string,
 ) {
   const ready = Promise.withResolvers<ViewerHandle>();
   const events = { onEdited: vi.fn(), onOpenExternalLink: vi.fn() };
   const { unmount } = await renderScreen(
     <div style={{ height: 400 }}>
       <DocumentViewer
-        {...{ docPath, mountKey, loadBytes, readOnly, ...events }}
+        {...{ docPath, documentKey, loadBytes, readOnly, ...events }}
         kind="unrecognized"
         host={defaultViewerHost}
         onReady={(handle) => {

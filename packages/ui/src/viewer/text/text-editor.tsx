@@ -24,8 +24,8 @@ import { type StatusBarHandle, TextStatusBar } from "./text-status.tsx";
 export interface TextEditorProps {
   /** Another path mounts the view afresh. */
   readonly docPath: string;
-  /** The next view with the same key goes on with this one's history, selection and scroll position. */
-  readonly mountKey?: string;
+  /** The next view of the same document goes on with this one's history, selection and scroll position. */
+  readonly documentKey?: string;
   readonly loadBytes: (purpose: LoadPurpose) => Promise<Uint8Array>;
   /** Read when the view mounts, as is `language`. */
   readonly readOnly?: boolean;
@@ -124,7 +124,7 @@ function useTextSession(
     const followPreview = (editor: SourceEditorHandle) =>
       setPreviewText((shown) => (shown === null ? null : editor.getText()));
     async function open(element: HTMLElement) {
-      const { docPath, mountKey, readOnly = false, language = "plain", mountSource } = latest();
+      const { docPath, documentKey, readOnly = false, language = "plain", mountSource } = latest();
       const { editor, handle, facts } = await openTextSession({
         container: element,
         mountSource,
@@ -132,8 +132,8 @@ function useTextSession(
         language,
         label: docPath,
         signal: mount.signal,
-        left: () => leftText(mountKey),
-        onLeave: (left) => leaveText(mountKey, left),
+        left: () => leftText(documentKey),
+        onLeave: (left) => leaveText(documentKey, left),
         loadBytes: (purpose) => latest().loadBytes(purpose),
         isRendered: () => latest().isRendered,
         showSource: () => setPreviewText(null),
