@@ -111,7 +111,7 @@ test("Word files and PDFs come back to their tabs as they were, and everything i
   await eventually(async () => expect(versionsAdded(original, bytesOf("lease.pdf"))).toBe(2));
 });
 
-test("who empties a Word document and closes its tab can take that back when it is open again", async () => {
+test("who empties a document and closes its tab can take that back when it is open again", async () => {
   const work = await workOn({
     "notes.md": "Owls.",
     "letter.docx": docxOf([paragraph("Owls.")]),
@@ -142,4 +142,5 @@ test("who empties a Word document and closes its tab can take that back when it 
     await expect.poll(text).toBe("Owls.");
   };
   await emptyCloseAndRestore("letter.docx", ".sheets", wordText);
+  await emptyCloseAndRestore("notes.md", ".cm-content", () => work.textOf("notes.md"));
 });

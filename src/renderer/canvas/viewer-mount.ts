@@ -63,8 +63,7 @@ function keepWhatTabsLeave(): () => void {
     for (const { agentId, docPath } of documentTabs.get()) {
       documents.set(documentKey({ docPath }, agentId), [agentId, docPath]);
     }
-    const tabs = documentTabs.get();
-    forgetOtherTexts(new Set(tabs.map((tab) => documentKey(tab, tab.agentId))));
+    forgetOtherTexts(new Set(documents.keys()));
     desktop()
       .setDocumentTabs([...documents.values()])
       .catch(reportAs("setDocumentTabs"));

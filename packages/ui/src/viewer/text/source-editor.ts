@@ -307,7 +307,9 @@ export function mountSourceEditor(
     },
     refresh: () => view.requestMeasure(),
     leave() {
-      const { state, scrollDOM } = view;
+      const { scrollDOM } = view;
+      // The other extensions hold elements of the page and their listeners.
+      const { state } = view.state.update({ effects: StateEffect.reconfigure.of(history()) });
       const scroll =
         scrollDOM.clientHeight > 0
           ? view.scrollSnapshot()
