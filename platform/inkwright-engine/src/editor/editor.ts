@@ -1,11 +1,10 @@
 import { type InkwrightDocument, storeOf } from "../document/document.ts";
-import type { Point } from "../edits/comments.ts";
 import { beginEditing } from "../edits/editing.ts";
 import { type PackageState, packageBytes } from "../package/package.ts";
 import type { UnsentComment } from "./chrome/popups.ts";
 import { Workbench } from "./chrome/workbench.ts";
 import { asStored } from "./commands/closing-paragraph.ts";
-import { caretAt, isCaret, selectedText } from "./commands/selection.ts";
+import { caretAt, isCaret, type Selection, selectedText } from "./commands/selection.ts";
 import { Session } from "./commands/session.ts";
 import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
 import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./types.ts";
@@ -28,17 +27,17 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   const highlights = new Highlights(session);
   const events = createEvents();
   /** The place that was shown last while the text didn't have the focus. Whoever comes by keyboard begins there. */
-  let shownPlace: Point | undefined;
+  let shownPlace: (() => Selection) | undefined;
   surface.addMarker(() => highlights.markings());
   const text = surface.view.dom;
   text.addEventListener("mousedown", () => {
     shownPlace = undefined;
   });
   text.addEventListener("focus", () => {
-    const place = shownPlace;
+    const place = shownPlace?.();
     shownPlace = undefined;
-    if (place && surface.shows(place.key) && isCaret(session.snapshot.selection))
-      session.select(caretAt(place.key, place.offset));
+    // The browser has scrolled to where the caret was.
+    if (place && isCaret(session.snapshot.selection)) session.select(place, true);
   });
   let { mode } = session;
   session.subscribe(({ previous }) => {
@@ -74,7 +73,10 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     currentDocument: () => current,
     setCurrentDocument(document, { keepsPlace = false } = {}) {
       if (keepsPlace) session.takeIn(storeOf(document));
-      else session.open(storeOf(document));
+      else {
+        shownPlace = undefined;
+        session.open(storeOf(document));
+      }
       current = document;
       announceLoad();
     },
@@ -100,7 +102,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     navigateTo: async (location) =>
       withPassage(location, ({ key, begin }) => {
         workbench.reveal({ key, offset: begin });
-        if (!surface.view.hasFocus()) shownPlace = { key, offset: begin };
+        if (!surface.view.hasFocus()) shownPlace = session.holdSelection(caretAt(key, begin));
         return { ok: true } as const;
       }),
     addVisualHighlight: async (location, style) =>

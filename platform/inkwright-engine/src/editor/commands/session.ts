@@ -145,9 +145,9 @@ export class Session {
     this.#emit({});
   }
 
-  /** Returns a function that tells where the present selection is by then. */
-  holdSelection(): () => Selection {
-    const { state, selection } = this.#snapshot;
+  /** Returns a function that tells where a selection, such as the present one, is by then. */
+  holdSelection(selection = this.#snapshot.selection): () => Selection {
+    const { state } = this.#snapshot;
     return () => mapPassage(state, this.#snapshot.state, selection);
   }
 
