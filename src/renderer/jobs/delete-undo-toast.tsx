@@ -40,7 +40,7 @@ export function DeleteUndoToasts() {
   useEffect(() => {
     if (last === undefined) return;
     const undoByKey = (event: KeyboardEvent) => {
-      const target = event.target as HTMLElement;
+      const target = event.composedPath()[0] as HTMLElement;
       const isText = target.isContentEditable || target.matches("input, textarea");
       if (isText || !/^(Control|Meta)\+z$/.test(keyChord(event))) return;
       event.preventDefault();

@@ -195,7 +195,14 @@ test("Ctrl+Z brings deleted jobs back, the last one first, but not while a text 
   text.focus();
   await userEvent.keyboard("{Control>}z{/Control}");
   expect(listedIds()).toEqual([]);
-  text.blur();
+  // A comment that is written in a Word document is in a shadow root.
+  const root = text.parentElement!.appendChild(document.createElement("div"));
+  const comment = document.createElement("textarea");
+  root.attachShadow({ mode: "open" }).append(comment);
+  comment.focus();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(listedIds()).toEqual([]);
+  comment.blur();
   await userEvent.keyboard("{Control>}z{/Control}");
   expect(listedIds()).toEqual(["a"]);
   await userEvent.keyboard("{Control>}z{/Control}");
