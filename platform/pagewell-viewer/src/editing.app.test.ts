@@ -140,6 +140,14 @@ test("what was searched for can be highlighted by keyboard", async () => {
   await viewer.expectEdit("annotations.create");
   const [made] = await (await viewer.save()).listAnnotations();
   expect(made).toMatchObject({ type: "highlight", pageIndex: 0 });
+
+  // With the highlighter in hand, a search changes nothing.
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("rent");
+  await frame.locator(".highlight.selected").waitFor();
+  await page.keyboard.press("Escape");
+  await frame.locator(".highlight.selected").waitFor({ state: "detached" });
+  await viewer.expectUnedited();
 });
 
 test("a passage that goes on over the page's end is highlighted on both pages", async () => {

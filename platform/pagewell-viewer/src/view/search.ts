@@ -3,6 +3,7 @@ import { element, iconButton } from "./element.ts";
 import type { Pages } from "./pages.ts";
 import { FindState } from "./pdfjs.ts";
 import { TypedMarks } from "./typed-marks.ts";
+import type { ViewStateStore } from "./view-state.ts";
 
 interface Progress {
   state?: number;
@@ -12,6 +13,7 @@ interface Progress {
 /** The bar that finds text in the document. */
 export class SearchBar {
   readonly #pages: Pages;
+  readonly #state: ViewStateStore;
   readonly #typedMarks: TypedMarks;
   readonly #currentEdits: () => Snapshot;
   readonly #query = element("input", { placeholder: "Find in document", ariaLabel: "Find" });
@@ -22,8 +24,9 @@ export class SearchBar {
     hidden: true,
   });
 
-  constructor(pages: Pages, currentEdits: () => Snapshot) {
+  constructor(pages: Pages, state: ViewStateStore, currentEdits: () => Snapshot) {
     this.#pages = pages;
+    this.#state = state;
     this.#typedMarks = new TypedMarks(pages);
     this.#currentEdits = currentEdits;
     this.element.append(
@@ -59,7 +62,8 @@ export class SearchBar {
   close(): void {
     const { events, scroller } = this.#pages;
     this.element.hidden = true;
-    const match = matchIn(scroller);
+    // The highlighter marks whatever is selected.
+    const match = this.#state.current.interactionMode ? undefined : matchIn(scroller);
     // The marks go with this event, and the text that they were drawn in is made anew.
     if (match) events.on("updatetextlayermatches", () => select(match), { once: true });
     events.dispatch("findbarclose", { source: this });

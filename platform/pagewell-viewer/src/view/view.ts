@@ -97,7 +97,7 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
     },
   });
   const { tools, protection } = edits;
-  const search = new SearchBar(pages, () => edits.current);
+  const search = new SearchBar(pages, state, () => edits.current);
   return {
     bytes,
     state,
