@@ -13,6 +13,8 @@ interface Row {
   note?: string;
   columns?: readonly Column[];
   isBold?: boolean;
+  /** Its texts are drawn word by word. */
+  isInWords?: boolean;
   /** How far it lies below the row before it, in points. */
   step?: number;
 }
@@ -24,14 +26,18 @@ async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promis
   const plain = await pdf.embedFont(StandardFonts.Helvetica);
   const bold = await pdf.embedFont(StandardFonts.HelveticaBold);
   let y = 800;
-  for (const { cells, note, columns: own = columns, isBold, step = 16 } of rows) {
+  for (const { cells, note, columns: own = columns, isBold, isInWords, step = 16 } of rows) {
     const font = isBold ? bold : plain;
     y -= step;
     for (const [place, text] of cells.entries()) {
       const [side, x] = own[place]!;
       const width = font.widthOfTextAtSize(text, 10);
       const offset = { left: 0, middle: width / 2, right: width }[side];
-      if (text) page.drawText(text, { x: x - offset, y, size: 10, font });
+      let left = x - offset;
+      for (const part of isInWords ? text.split(" ") : [text]) {
+        if (part) page.drawText(part, { x: left, y, size: 10, font });
+        left += font.widthOfTextAtSize(`${part} `, 10);
+      }
       const end = x - offset + width;
       if (note && place === cells.length - 1)
         page.drawText(note, { x: end, y: y + 4, size: 6, font });
@@ -266,6 +272,27 @@ test.each([
     ["right", 340],
   ]);
   expect(shown).toContain(`Sales | ${one} | ${other} | 13,0 %`);
+});
+
+test("the words of a text that are drawn one by one are no cells of their own", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 110],
+    ["right", 400],
+    ["right", 470],
+  ];
+  const table = [
+    ["Code", "Article", "Price", "Duty"],
+    ["A-100", "Pump 20 l with 2 filters", "120.00", "24.00"],
+    ["A-200", "Pump 40 l with 2 filters", "340.00", "68.00"],
+    ["A-300", "Pump 60 l with 4 filters", "410.00", "82.00"],
+    ["B-10", "Costs of the year 2025", "12.50", "2.50"],
+    ["B-20", "Costs of the year 2024", "22.50", "4.50"],
+    ["B-30", "Costs of the year 2023 and before", "31.50", "6.30"],
+  ];
+  const rows = table.map((cells) => ({ cells, isInWords: true }));
+  const [headings, ...shown] = table.map((cells) => cells.join(" | "));
+  expect(await shownOf(rows, columns)).toEqual([headings, `(${headings})`, ...shown]);
 });
 
 test("an amount whose thousands are drawn apart behind a narrow space stands in one column", async () => {

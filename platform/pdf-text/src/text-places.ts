@@ -62,14 +62,42 @@ export function cutAt(
 
 /**
  * Cuts texts between words that were drawn apart: the cells of narrow columns stand so close that pdf.js takes
- * them for one text.
+ * them for one text. Where a program draws the words of all texts one by one, only amounts are surely cells.
  */
 export function withObjectsApart(texts: readonly DrawnText[]): DrawnText[] {
-  return texts.flatMap((drawn) => {
-    const { text, objects } = drawn;
-    if (!objects || isRightToLeft(drawn)) return drawn;
-    const words = objects.map((at) => (text[at] === " " ? at + 1 : at));
-    const starts = words.filter((at) => text[at - 1] === " " && at < text.length);
-    return starts.length > 0 ? cutAt(drawn, starts) : drawn;
+  const starts = texts.map(objectStarts);
+  const inWords = areDrawnInWords(texts, starts);
+  return texts.flatMap((drawn, index) => {
+    const cells = [...starts[index]!].filter((at) => !inWords || isBehindAmount(drawn.text, at));
+    return cells.length > 0 ? cutAt(drawn, cells) : drawn;
   });
+}
+
+/** The words, but for the first, with which the program began to draw anew. */
+function objectStarts(drawn: DrawnText): Set<number> {
+  const { text, objects } = drawn;
+  if (!objects || isRightToLeft(drawn)) return new Set();
+  const words = objects.map((at) => (text[at] === " " ? at + 1 : at));
+  return new Set(words.filter((at) => text[at - 1] === " " && at < text.length));
+}
+
+/** Whether the words of a text are mostly drawn apart. One with a capital, or behind a figure, may begin a cell. */
+function areDrawnInWords(
+  texts: readonly DrawnText[],
+  starts: readonly ReadonlySet<number>[],
+): boolean {
+  let [apart, together] = [0, 0];
+  for (const [place, { text }] of texts.entries()) {
+    for (const { index } of text.matchAll(/(?<=\p{L} )\p{Ll}/gu)) {
+      if (starts[place]!.has(index)) apart++;
+      else together++;
+    }
+  }
+  return apart > together;
+}
+
+/** Whether a figure follows an amount with decimals or thousands. */
+function isBehindAmount(text: string, at: number): boolean {
+  const before = text.slice(Math.max(0, at - 10), at);
+  return /[.,]\d+\S{0,3} $/.test(before) && /^\S{0,3}\d/.test(text.slice(at, at + 4));
 }
