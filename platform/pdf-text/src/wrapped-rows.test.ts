@@ -93,3 +93,25 @@ test("a title above some rows isn't joined with the first of them", async () => 
   const [page] = await withPdf(pdf, readPages);
   expect(page!.blocks.map(({ text }) => text)).toEqual(table.map((row) => row.join(" ")));
 });
+
+test("a short first line of a label stays with the amounts beside its last one", async () => {
+  const table = [
+    ["Olsen", "310.00", "12.00"],
+    ["Rossi Ltd\n4 Dock Street", "1,663.40", "0.00"],
+    ["Hansen", "99.00", "5.00"],
+    ["Meyer", "120.00", "7.50"],
+    ["Old Mill Catering Company", "870.00", "20.00"],
+    ["Falk\nCanal Street 14", "42.00", "9.00"],
+  ];
+  let y = 80;
+  const lines = table.flatMap(([label, ...amounts]) => {
+    const texts = label!.split("\n").map((text, at) => ({ text, x: 60, y: y + LINE_STEP * at }));
+    const last = texts.at(-1)!.y;
+    y = last + 16;
+    return [...amounts.map((text, at) => ({ text, x: 270 + 140 * at, y: last })), ...texts];
+  });
+  const [page] = await withPdf(await samplePdf([lines]), readPages);
+  expect(page!.blocks.map(({ shown }) => shown)).toEqual(
+    table.map((row) => row.join(" | ").replace("\n", " ")),
+  );
+});

@@ -131,21 +131,23 @@ function titlesIn(lines: readonly Line[]): Set<number> {
     if (line.length > 1 || !isLabel(line) || !isLabel(next)) return [];
     const [title, label] = [line[0]!, next![0]!];
     if (readsOn(title, label)) return [];
-    // A label goes on in the next line only where its column is full, and its lines lie nearer than rows do.
-    const isRowStep = Math.abs(stepTo(lines, index + 1) / rowStep - 1) < 0.02;
-    const isTitle = title.font !== label.font || !isFull(title, label, edge) || isRowStep;
+    if (title.font !== label.font) return index;
+    // The lines of a label lie nearer than rows do. Where rows lie as near, it goes on only if its column is full.
+    const isTitle = rowStep
+      ? stepTo(lines, index + 1) > 0.95 * rowStep
+      : !isFull(title, label, edge);
     return isTitle ? index : [];
   });
   return new Set(titles);
 }
 
-/** How far rows with one line lie apart; not a number if that is no farther than the lines of a cell may lie. */
-function usualRowStep(lines: readonly Line[]): number {
+/** How far rows with one line lie apart; undefined if that is no farther than the lines of a cell may lie. */
+function usualRowStep(lines: readonly Line[]): number | undefined {
   const steps = lines.flatMap((line, index) =>
     line.length > 1 && index > 0 && lines[index - 1]!.length > 1 ? stepTo(lines, index) : [],
   );
   const usual = steps.sort((a, b) => a - b)[steps.length >> 1];
-  return usual !== undefined && usual > MIN_ROW_STEP ? usual : NaN;
+  return usual !== undefined && usual > MIN_ROW_STEP ? usual : undefined;
 }
 
 function isDrawnByLine(lines: readonly Line[]): boolean {
