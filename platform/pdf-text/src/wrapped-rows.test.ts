@@ -96,22 +96,28 @@ test("a title above some rows isn't joined with the first of them", async () => 
 
 test("a short first line of a label stays with the amounts beside its last one", async () => {
   const table = [
-    ["Olsen", "310.00", "12.00"],
-    ["Rossi Ltd\n4 Dock Street", "1,663.40", "0.00"],
-    ["Hansen", "99.00", "5.00"],
-    ["Meyer", "120.00", "7.50"],
-    ["Old Mill Catering Company", "870.00", "20.00"],
-    ["Falk\nCanal Street 14", "42.00", "9.00"],
+    ["Olsen", "desk", "310.00"],
+    ["Rossi Ltd\n4 Dock Street", "repair", "1,663.40"],
+    ["Hansen", "tax", "99.00"],
+    ["Old Mill Catering", "roof", "870.00"],
+    ["Falk\nCanal Street 14\nHull", "upkeep of\nthe pumps and\nthe heating", "42.00"],
+    ["Meyer\nMill Lane 3\nYork", "cleaning of\nthe stairs and\nthe yard", "50.00"],
+    ["Brandt\nPO Box 12\nBonn", "delivery of\nthe chairs and\nthe desk", "70.00"],
   ];
-  let y = 80;
-  const lines = table.flatMap(([label, ...amounts]) => {
-    const texts = label!.split("\n").map((text, at) => ({ text, x: 60, y: y + LINE_STEP * at }));
-    const last = texts.at(-1)!.y;
-    y = last + 16;
-    return [...amounts.map((text, at) => ({ text, x: 270 + 140 * at, y: last })), ...texts];
+  let bottom = 80;
+  const lines = table.flatMap((row) => {
+    const cells = row.map((cell) => cell.split("\n"));
+    bottom += 16 + LINE_STEP * (cells[0]!.length - 1);
+    return cells.flatMap((texts, column) =>
+      texts.map((text, at) => ({
+        text,
+        x: COLUMNS[column + 1]!,
+        y: bottom - LINE_STEP * (texts.length - 1 - at),
+      })),
+    );
   });
   const [page] = await withPdf(await samplePdf([lines]), readPages);
   expect(page!.blocks.map(({ shown }) => shown)).toEqual(
-    table.map((row) => row.join(" | ").replace("\n", " ")),
+    table.map((row) => row.join(" | ").replaceAll("\n", " ")),
   );
 });

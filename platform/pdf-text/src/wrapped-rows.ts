@@ -143,8 +143,9 @@ function titlesIn(lines: readonly Line[]): Set<number> {
 
 /** How far rows with one line lie apart; undefined if that is no farther than the lines of a cell may lie. */
 function usualRowStep(lines: readonly Line[]): number | undefined {
-  const steps = lines.flatMap((line, index) =>
-    line.length > 1 && index > 0 && lines[index - 1]!.length > 1 ? stepTo(lines, index) : [],
+  const hasAmounts = lines.map(isRowWithAmounts);
+  const steps = lines.flatMap((_, index) =>
+    hasAmounts[index] && hasAmounts[index - 1] ? stepTo(lines, index) : [],
   );
   const usual = steps.sort((a, b) => a - b)[steps.length >> 1];
   return usual !== undefined && usual > MIN_ROW_STEP ? usual : undefined;
