@@ -121,3 +121,24 @@ test("a short first line of a label stays with the amounts beside its last one",
     table.map((row) => row.join(" | ").replaceAll("\n", " ")),
   );
 });
+
+test("a year that is the second line of a date begins no row", async () => {
+  const table = [
+    ["01/03/\n2026", "Rossi & Co.\n4 Dock Street", "repair", "1,200.00"],
+    ["02/03/\n2026", "Falk\nCanal Street 14\nHull", "roof", "420.00"],
+    ["03/03/\n2026", "Olsen", "desk", "310.00"],
+  ];
+  let top = 80;
+  const lines = table.flatMap((row) => {
+    const cells = row.map((cell) => cell.split("\n"));
+    const drawn = cells.flatMap((texts, column) =>
+      texts.map((text, at) => ({ text, x: COLUMNS[column]!, y: top + LINE_STEP * at })),
+    );
+    top += 4 + LINE_STEP * Math.max(...cells.map(({ length }) => length));
+    return drawn;
+  });
+  const [page] = await withPdf(await samplePdf([lines]), readPages);
+  expect(page!.blocks.map(({ shown }) => shown)).toEqual(
+    table.map((row) => row.join(" | ").replaceAll("\n", " ")),
+  );
+});

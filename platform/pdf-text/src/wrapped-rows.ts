@@ -56,7 +56,7 @@ export function bandsOf(lines: readonly Line[]): Band[] {
 function tablesIn(lines: readonly Line[]): Table[] {
   const tables: Table[] = [];
   for (const [index, line] of lines.entries()) {
-    if (!isRowWithAmounts(line)) continue;
+    if (!isRowWithAmounts(line, index, lines)) continue;
     const last = tables.at(-1);
     const end = endOfTable(lines, index, 1);
     if (last && index < last.end) {
@@ -72,9 +72,12 @@ function tablesIn(lines: readonly Line[]): Table[] {
 }
 
 /** Whether a line has amounts, or begins with a date. A number before a text may be that of a list's item. */
-function isRowWithAmounts([first, ...others]: Line): boolean {
+function isRowWithAmounts(line: Line, index: number, lines: readonly Line[]): boolean {
+  const [first, ...others] = line;
   if (others.length === 0 || others.length >= MAX_COLUMNS) return false;
-  return isYearOrDate(first!) || hasFigures(others);
+  // In a narrow column, "01/03/" stands above "2026".
+  const isBroken = lines[index - 1]?.[0]?.text.endsWith("/");
+  return (isYearOrDate(first!) && !isBroken) || hasFigures(others);
 }
 
 /** The first line below a row, or above it, that can't belong to the same table. */
