@@ -55,6 +55,14 @@ interface Model {
   restarts?: boolean;
 }
 
+/** Whether a new paragraph is to be separated from the one above and the one below. */
+interface Gaps {
+  above: boolean;
+  below: boolean;
+  /** Whether it looks like the text around it, and like no clause or title. */
+  isText?: boolean;
+}
+
 /**
  * Reads, inserts, rewords or removes blocks. Returns the text for "text", and a count otherwise.
  * Runs in the editor as source text, so it may use nothing from outside its own body.
@@ -143,7 +151,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
   }
 
   function isEmptyParagraph(block: DraftBlock): boolean {
-    return block.type === "paragraph" && !block.list() && block.asTextView().getPlainText() === "";
+    return block.type === "paragraph" && block.isBlank();
   }
 
   function insert({ cell, at, anchor, blocks }: InsertOp): number {
@@ -155,8 +163,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     /** Which blocks are empty paragraphs, with which many documents separate their clauses. */
     const isEmpty = container.blocklevels().map(isEmptyParagraph);
     const isAtGap = at === 0 || at === isEmpty.length || isEmpty[at - 1] || isEmpty[at];
-    /** Whether each new paragraph is to be separated from the one above and the one below. */
-    const gaps: { above: boolean; below: boolean }[] = [];
+    const gaps: Gaps[] = [];
 
     function paragraphAt(index: number) {
       const block = container.blocklevels()[index];
@@ -278,22 +285,28 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     }
 
     /** A new paragraph is separated from others as the one that it looks like, or the nearest text. */
-    function gapsLike(model: Model | "list" | null, index: number) {
+    function gapsLike(model: Model | "list" | null, index: number): Gaps {
       const beginsList =
         model === "list" || (model?.level != null && !isItemOf(model.level, model.from));
       if (!isAtGap || beginsList) return { above: false, below: false };
+      // The lines of an address stand together, and so do short points.
+      const areShort =
+        index > at && blocks.slice(index - at - 1, index - at + 1).every((one) => one.isShort);
       const above = isEmpty.lastIndexOf(false, at - 1);
       const from = model ? model.from : at > 0 && above >= 0 ? above : index;
-      if (from >= at && from < index) return gaps[from - at]!;
+      if (from >= at && from < index) {
+        const its = gaps[from - at]!;
+        return its.isText && areShort ? { ...its, above: false } : its;
+      }
       const old = from < at ? from : from - (index - at);
       const below = isEmpty[old + 1] ?? false;
-      if (!model && index > at) {
-        // The lines of an address stand together.
-        const areShort = blocks.slice(index - at - 1, index - at + 1).every((one) => one.isShort);
-        if (areShort) return { above: false, below };
-        if (index === at + 1) return { above: gaps[0]!.below, below };
-      }
-      return { above: isEmpty[old - 1] ?? below, below };
+      const isApart = isEmpty[old - 1] ?? below;
+      if (model) return { above: isApart, below };
+      if (areShort) return { above: false, below, isText: true };
+      if (index === at) return { above: isApart, below, isText: true };
+      const [previous, title] = [gaps.at(-1)!, blocks[index - at - 1]!];
+      const isBelowTitle = !previous.isText && (index === at + 1 || title.isTitle || title.style);
+      return { above: isBelowTitle ? previous.below : isApart || below, below, isText: true };
     }
 
     function addEmptyParagraph(index: number): void {

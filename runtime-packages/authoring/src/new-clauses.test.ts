@@ -178,6 +178,16 @@ const CONTRACTS = {
     ],
     {},
   ],
+  letter: [
+    [
+      paragraph("Ann Berg"),
+      `<w:p><w:hyperlink w:anchor="a">${run("ann@berg.example", '<w:u w:val="single"/>')}</w:hyperlink></w:p>`,
+      paragraph("3 May 2026", '<w:jc w:val="right"/>'),
+      paragraph("6. Mai 2026", '<w:jc w:val="right"/>'),
+      paragraph("Here is the lease."),
+    ],
+    {},
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [
     [paragraph("Tools"), listItem("broom", 2), paragraph("End"), paragraph("Date")],
@@ -359,6 +369,16 @@ test.each<
     ["Dear Ann,", "Here it is."],
     ["Signed", "Signed"],
   ],
+  [
+    "letter",
+    "lease",
+    "Rights\nThe tenant may rest.",
+    ["Rights", "The tenant may rest."],
+    ["lease"],
+  ],
+  ["letter", "Ann Berg", "3. Rights", ["3. Rights"], ["lease"]],
+  ["letter", "lease", "4. Rights", ["4. Rights"], ["lease"]],
+  ["letter", "lease", "7. Rights", ["7. Rights"], ["lease"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
   ["bullets", "End", "- mop", ["mop"], ["broom"]],
   ["bullets", "Tools", "- mop", ["mop"], ["broom"]],
@@ -451,6 +471,10 @@ const blank = paragraph([], "<w:keepNext/>");
 const SPACED = [clause("1. Work"), blank, clause("2. Pay"), blank, paragraph("Signed"), "Ann"];
 const SECTIONS = [clause("§ 1 Work"), "It is long.", blank, clause("§ 2 Pay"), "It is low."];
 const BELOW_TITLE = ["LEASE", blank, clause("1. Work"), clause("2. Pay")];
+const LETTER = ["Here is the lease.", blank, "Please sign it.", blank, "Ann"];
+const SPACED_TEXTS = [...SECTIONS, blank, "It is fair."];
+const RULE = paragraph([], '<w:pBdr><w:bottom w:val="single"/></w:pBdr>');
+const LONG = "One is so.\nTwo is so.\nThree is so.";
 
 test.each<[string, string[], place: object, written: string, now: string]>([
   ["clauses", SPACED, { after: "Pay" }, "3. Law\n\n4. Costs", "1.||2.||3.||4.||Signed|Ann"],
@@ -460,6 +484,23 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ["sections", SECTIONS, { before: "Pay" }, "§ 2 Law\nIt is old.", "§|It||§|It||§|It"],
   ["sections", SECTIONS, { after: "low" }, "§ 3 Law\n- old\n- new", "§|It||§|It||§|old|new"],
   ["clauses", SPACED, { before: "Work" }, "Ann\nLeeds", "Ann|Leeds||1.||2.||Signed|Ann"],
+  [
+    "sections",
+    SECTIONS,
+    { after: "low" },
+    "§ 3 Law\nIt is old.\n§ 4 Tax\nIt is low.",
+    "§|It||§|It||§|It||§|It",
+  ],
+  [
+    "sections",
+    SPACED_TEXTS,
+    { after: "fair" },
+    "§ 3 Law\nIt is old.\n§ 4 Tax\nIt is low.",
+    "§|It||§|It||It||§|It||§|It",
+  ],
+  ["texts", LETTER, { after: "Ann" }, LONG, "Here||Please||Ann||One||Two||Three"],
+  ["texts", LETTER, { after: "lease" }, LONG, "Here||One||Two||Three||Please||Ann"],
+  ["texts", LETTER, { after: "lease" }, "(a) rent;\n(b) costs.", "Here||(a)|(b)||Please||Ann"],
   ["only the title", BELOW_TITLE, { after: "Work" }, "2. Law", "LEASE||1.|2.|2."],
   ["only the title", BELOW_TITLE, { before: "Work" }, "1. Law", "LEASE||1.|1.|2."],
   ["only the title", BELOW_TITLE, { after: "Pay" }, "3. Law\n4. Costs", "LEASE||1.|2.|3.|4."],
@@ -475,6 +516,13 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   expect(paragraphs.map(({ text }) => text.split(" ")[0]).join("|")).toBe(now);
   const empty = paragraphs.filter(({ text }) => text === "").map(({ properties }) => properties);
   expect(new Set(empty)).toEqual(new Set(["<w:pPr><w:keepNext/></w:pPr>"]));
+});
+
+test("a line between paragraphs is no space that separates them", async () => {
+  const document = await opened([paragraph("Ann Berg"), RULE, paragraph("Here is the lease.")]);
+  await document.insertBlocks(LONG, { at: "end" });
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  expect(texts).toEqual(["Ann Berg", "", "Here is the lease.", ...LONG.split("\n")]);
 });
 
 test("a point below a numbered heading is no heading", async () => {

@@ -65,6 +65,8 @@ export interface DraftParagraph {
   headingLevel(): number | null;
   /** Whether it stands out as a title, although it is no heading. */
   isTitle(): boolean;
+  /** Whether it is nothing but space between others. */
+  isBlank(): boolean;
   setParagraphProperties(properties: { styleId: string }): void;
 }
 

@@ -5,6 +5,7 @@ import { addList, joinListChange, listItemChange, restartList } from "../edits/l
 import {
   directionIn,
   fontOf,
+  isBlank,
   isTitle,
   type Look,
   lookAt,
@@ -135,6 +136,7 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
     headingLevel: () =>
       headingLevelOf(styleSheetOf(workspace.structure), workspace.read(reference)),
     isTitle: () => isTitle(workspace.settled(), workspace.read(reference)),
+    isBlank: () => isBlank(workspace.structure, workspace.read(reference)),
     setParagraphProperties({ styleId, ...others }) {
       const [unknown] = Object.keys(others);
       if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);

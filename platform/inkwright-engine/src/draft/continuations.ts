@@ -1,6 +1,6 @@
 // Where a new paragraph belongs in the numbering of a document, automatic or typed. One rule holds for both:
 // it goes on from the paragraph whose number comes before its own, and looks like it.
-import { BULLETS, isRunningText } from "@kyr/node-kit/prose.ts";
+import { BULLETS, isRunningText, opensWithFigure } from "@kyr/node-kit/prose.ts";
 import { blocksOf } from "../model/blocks.ts";
 import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
@@ -269,11 +269,12 @@ interface TypedNumber {
   gap: string;
 }
 
-/** The number that a text opens with, unless it is a word. */
+/** The number that a text opens with, unless it is a word, or a figure as in "3 months" and "3. Mai 2026". */
 function typedIn(text: string): TypedNumber | null {
   const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
   const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
-  return last === "" || isWord ? null : { head, last, gap };
+  const isFigure = (gap.trim() === "" || /\s\d{4}\s*$/.test(text)) && opensWithFigure(text);
+  return last === "" || isWord || isFigure ? null : { head, last, gap };
 }
 
 function possibleOf(

@@ -91,6 +91,8 @@ export interface Paragraph {
   headingLevel(): number | null;
   /** Whether it stands out as a title, although it is no heading. */
   isTitle(): boolean;
+  /** Whether it is nothing but space between others: without text, number and border. */
+  isBlank(): boolean;
   /** `styleId` is a style's id or name; a missing style is defined, and `null` removes the style. */
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }

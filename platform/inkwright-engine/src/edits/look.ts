@@ -2,10 +2,11 @@
 // text directly, so one in the default style would stand out in another font.
 import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { blocksOf } from "../model/blocks.ts";
-import { isOnIn, valueIn } from "../model/layers.ts";
+import { fieldLinksIn } from "../model/fields.ts";
+import { isOnIn, propertyIn, valueIn } from "../model/layers.ts";
 import { lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { listReaderOf } from "../model/numbering.ts";
-import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import { isLink, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { markPropertiesOf, propertyValue, updateMark } from "../model/properties.ts";
 import { headingLevelOf, styleIdOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
@@ -142,6 +143,8 @@ export function isTitle(state: PackageState, paragraph: XmlElement): boolean {
   const look = lookOf(state);
   if (!/\p{L}/u.test(text) || isRunningText(text) || look.itemOf(paragraph)) return false;
   if (headingLevelOf(look.styles, paragraph) !== null) return false;
+  // A link, such as an e-mail address, is underlined wherever it stands.
+  if (hasLink(paragraph)) return false;
   if (valueIn(paragraphLayers(look, paragraph), "w:jc") === "center") return true;
   return piecesOf(paragraph)
     .filter((piece) => piece.type === "text" && piece.text.trim() !== "")
@@ -149,6 +152,20 @@ export function isTitle(state: PackageState, paragraph: XmlElement): boolean {
       const layers = runLayers(look, paragraph, child(run, "w:rPr"));
       return isOnIn(layers, "w:b") || (valueIn(layers, "w:u") ?? "none") !== "none";
     });
+}
+
+function hasLink(paragraph: XmlElement): boolean {
+  return (
+    fieldLinksIn(paragraph).size > 0 ||
+    piecesOf(paragraph).some(({ wrappers }) => wrappers.some(isLink))
+  );
+}
+
+/** Whether a paragraph is nothing but space between others: without text, number and border. */
+export function isBlank(state: PackageState, paragraph: XmlElement): boolean {
+  if (plainTextOf(paragraph) !== "") return false;
+  const look = lookOf(state);
+  return !look.itemOf(paragraph) && !propertyIn(paragraphLayers(look, paragraph), "w:pBdr");
 }
 
 function hasRunningText(state: PackageState, paragraph: XmlElement): boolean {
