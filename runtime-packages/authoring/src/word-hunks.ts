@@ -94,7 +94,8 @@ export function withCharactersOf(old: string, markdown: string): string {
 
 /** Both are gaps, or words with the same letters but for soft hyphens and the marks of emphasis. */
 function withItsCharacters(old: string, written: string): string {
-  if (old.trim() === "") return written === " " ? old : written;
+  // A line break would make two blocks of the new text.
+  if (old.trim() === "") return written === " " && !old.includes("\n") ? old : written;
   let at = 0;
   const characters = written.split("").map((character) => {
     const start = at;

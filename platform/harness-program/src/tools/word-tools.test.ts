@@ -563,6 +563,8 @@ test("advice names only what the agent has", async () => {
   const lease = toolsOn();
   const edit = { id: await lease.idOf("Small ones"), text: "x" };
   await expect(lease.use("edit-block", edit)).rejects.toThrow("is in a footnote; use replace-text");
+  const cell = { id: await lease.idOf("Two<br>"), text: "Three weeks" };
+  await expect(lease.use("edit-block", cell)).rejects.toThrow("holds 2 paragraphs");
   await expect(use("insert-block", { at: "end", text: "| a |" })).rejects.toThrow(
     "cannot be inserted as blocks yet — write it as paragraphs",
   );
