@@ -162,7 +162,9 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
     let last: { index: number; level: number; number: number } | undefined;
     /** Which blocks are empty paragraphs, with which many documents separate their clauses. */
     const isEmpty = container.blocklevels().map(isEmptyParagraph);
-    const isAtGap = at === 0 || at === isEmpty.length || isEmpty[at - 1] || isEmpty[at];
+    const isAtGap =
+      isEmpty.includes(false) &&
+      (at === 0 || at === isEmpty.length || isEmpty[at - 1] || isEmpty[at]);
     const gaps: Gaps[] = [];
 
     function paragraphAt(index: number) {
@@ -299,14 +301,15 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number {
         return its.isText && areShort ? { ...its, above: false } : its;
       }
       const old = from < at ? from : from - (index - at);
-      const below = isEmpty[old + 1] ?? false;
+      // What is empty at the end separates nothing.
+      const below = isEmpty[old + 1] === true && isEmpty.includes(false, old + 1);
       const isApart = isEmpty[old - 1] ?? below;
       if (model) return { above: isApart, below };
       if (areShort) return { above: false, below, isText: true };
       if (index === at) return { above: isApart, below, isText: true };
       const [previous, title] = [gaps.at(-1)!, blocks[index - at - 1]!];
       const isBelowTitle = !previous.isText && (index === at + 1 || title.isTitle || title.style);
-      return { above: isBelowTitle ? previous.below : isApart || below, below, isText: true };
+      return { above: isBelowTitle ? previous.below : isApart, below, isText: true };
     }
 
     function addEmptyParagraph(index: number): void {

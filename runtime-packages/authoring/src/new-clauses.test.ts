@@ -501,6 +501,14 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ["texts", LETTER, { after: "Ann" }, LONG, "Here||Please||Ann||One||Two||Three"],
   ["texts", LETTER, { after: "lease" }, LONG, "Here||One||Two||Three||Please||Ann"],
   ["texts", LETTER, { after: "lease" }, "(a) rent;\n(b) costs.", "Here||(a)|(b)||Please||Ann"],
+  ["no texts", ["It is so.", "Ann", blank], { after: "Ann" }, LONG, "It|Ann|One|Two|Three|"],
+  [
+    "only the end",
+    ["It is so.", "It is fair.", blank, "Ann"],
+    { after: "fair" },
+    LONG,
+    "It|It|One|Two|Three||Ann",
+  ],
   ["only the title", BELOW_TITLE, { after: "Work" }, "2. Law", "LEASE||1.|2.|2."],
   ["only the title", BELOW_TITLE, { before: "Work" }, "1. Law", "LEASE||1.|1.|2."],
   ["only the title", BELOW_TITLE, { after: "Pay" }, "3. Law\n4. Costs", "LEASE||1.|2.|3.|4."],
@@ -523,6 +531,13 @@ test("a line between paragraphs is no space that separates them", async () => {
   await document.insertBlocks(LONG, { at: "end" });
   const texts = (await paragraphsOf(document)).map(({ text }) => text);
   expect(texts).toEqual(["Ann Berg", "", "Here is the lease.", ...LONG.split("\n")]);
+});
+
+test("several paragraphs in an empty document stand together", async () => {
+  const document = await opened([blank]);
+  await document.insertBlocks(LONG, { at: "end" });
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  expect(texts).toEqual(["", ...LONG.split("\n")]);
 });
 
 test("a point below a numbered heading is no heading", async () => {
