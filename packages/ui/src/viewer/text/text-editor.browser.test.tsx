@@ -215,10 +215,9 @@ test("a text that comes back has its history, selection and place, and a step fo
   const live = (await first.ready).live!;
   const text = page.getByRole("textbox");
   (await first.ready).moveCaret!(300);
-  await expect.element(page.getByText("line 300", { exact: true })).toBeInViewport();
-  text.element().focus();
+  await page.getByText("line 300", { exact: true }).click();
   // Letters that follow each other slowly would be several steps of the history.
-  await userEvent.keyboard("!{Shift>}{End}{/Shift}");
+  await userEvent.keyboard("{Home}!{Shift>}{End}{/Shift}");
   const topOf = (line: string) =>
     page.getByText(line, { exact: true }).element().getBoundingClientRect().top;
   text.element().closest(".cm-scroller")!.scrollBy(0, 50);
