@@ -115,7 +115,9 @@ test("what another program has written is undone like an edit, which is then sav
   const theirs = await open(mine.bytes);
   await edit(theirs, (draft) => draft.replaceText("One", "Two"), "Ann");
   const file = await theirs.export({ format: "docx" });
+  const isDrawn = nextLoad();
   await handle.applyDiskBytes!(file);
+  await isDrawn;
   handle.onEdited!(onEdited);
   expect([isDirty(), (await readBytes()).bytes]).toEqual([false, file]);
   const texts: string[][] = [];
