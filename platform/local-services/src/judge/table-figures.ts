@@ -62,7 +62,9 @@ function columnSumsOf(rows: string): number[] {
     for (const [column, cell] of line.split("|").entries()) {
       const isAmount = !LONG_WORD.test(cell) && withoutDates(cell) === cell;
       const [amount] = isAmount ? amountsIn(cell) : [];
-      if (amount) columns[column] = [...(columns[column] ?? []), Number(amount)];
+      if (!amount) continue;
+      columns[column] ??= [];
+      columns[column].push(Number(amount));
     }
   }
   return columns.flatMap((amounts) =>
