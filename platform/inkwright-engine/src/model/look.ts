@@ -18,6 +18,7 @@ export interface Look {
   readonly defaultTab: number;
 }
 
+/** An edit that changes nothing of the look keeps the same object, by which the editor remembers what it has drawn. */
 const looks = new WeakMap<ListReader, Look>();
 
 /** The look of a document. Cached, because each run of a text may ask for it. */
