@@ -176,6 +176,18 @@ test("three clicks between two paragraphs select the nearest one", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toMatch(/^(one|two)$/);
 });
 
+test("a click in the margin puts the caret into the line beside it", async () => {
+  const { document, paragraphs } = await mountEditor(
+    docxOf(["one", "two", "three"].map((text) => paragraph(text))),
+  );
+  const { left, right, top } = paragraphs()[1]!.getBoundingClientRect();
+  await clickAt(right + 20, top + 8);
+  await press("x");
+  await clickAt(left - 20, top + 8);
+  await press("y");
+  expect(await textsOf(document)).toEqual(["one", "ytwox", "three"]);
+});
+
 test.each([
   ["a Russian keyboard", "ф"],
   ["Caps Lock", "A"],
