@@ -176,6 +176,34 @@ test("three clicks between two paragraphs select the nearest one", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toMatch(/^(one|two)$/);
 });
 
+test("who comes back to a text with selected words by a click writes there, and not over these words", async () => {
+  const { document, paragraphs, root } = await mountEditor(
+    docxOf(["one", "two", "three"].map((text) => paragraph(text))),
+  );
+  const clickOn = (index: number, count: number) => {
+    const { left, top } = paragraphs()[index]!.getBoundingClientRect();
+    return clickAt(left + 1, top + 8, count);
+  };
+  await clickOn(0, 3);
+  // As when another frame takes the focus.
+  root.querySelector<HTMLElement>(".sheets")!.blur();
+  await clickOn(1, 1);
+  await press("x");
+  expect(await textsOf(document)).toEqual(["one", "xtwo", "three"]);
+});
+
+test("the caret is where it was for who comes back by keyboard, whatever was changed meanwhile", async () => {
+  const { document, select, root } = await mountEditor(docxOf(paragraph("one two three")));
+  const text = root.querySelector<HTMLElement>(".sheets")!;
+  select([0, 7]);
+  await new Promise(requestAnimationFrame);
+  text.blur();
+  await edit(document, (draft) => draft.replaceText("one", "twenty-one"), "Bob");
+  text.focus();
+  await press("x");
+  expect((await textsOf(document)).join()).toMatch(/twox three$/);
+});
+
 test("a click in the margin puts the caret into the line beside it", async () => {
   const { document, paragraphs } = await mountEditor(
     docxOf(["one", "two", "three"].map((text) => paragraph(text))),

@@ -149,6 +149,9 @@ export class Surface {
   }
 
   #listen(parent: HTMLElement): void {
+    // A selection that has changed while something else had the focus is not in the page yet. The old one
+    // would be read from there with the next key.
+    this.view.dom.addEventListener("focus", () => this.view.focus());
     for (const type of ["keydown", "beforeinput", "copy", "cut", "paste", "contextmenu"]) {
       parent.addEventListener(type, () => this.readSelection(), { capture: true });
     }
