@@ -40,6 +40,8 @@ export type CitationResolution =
       rects: LinkRect[];
       pointer?: string;
       blockText?: string;
+      /** The row around a table's cell, with a "|" between the cells. */
+      row?: string;
       passage?: { text: string };
       support?: SupportVerdict;
       /** The verdict covers all citations of the sentence. */

@@ -34,6 +34,8 @@ const CitationPassageSchema = z.object({
   /** Where the block lies in the document's own addressing, once it has been found. */
   pointer: z.string().optional(),
   blockText: z.string().optional(),
+  /** The row around a table's cell, with a "|" between the cells. */
+  row: z.string().optional(),
   /** Identifies the citation within its chat. */
   citationId: z.string().optional(),
 });

@@ -80,7 +80,7 @@ export function createCitationMethods(
 
 function citationResolution(found: BlockLookupResult): CitationResolution {
   if (!found.ok) return { ok: false, miss: found.miss };
-  const { pageIndex, bounds, pointer, blockText, text } = found.value;
+  const { pageIndex, bounds, pointer, blockText, row, text } = found.value;
   return {
     ok: true,
     pageIndex,
@@ -89,6 +89,7 @@ function citationResolution(found: BlockLookupResult): CitationResolution {
       : [],
     ...(pointer !== undefined && { pointer }),
     ...(blockText !== undefined && { blockText }),
+    ...(row !== undefined && { row }),
     ...(text !== undefined && { passage: { text } }),
   };
 }

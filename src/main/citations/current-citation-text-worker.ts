@@ -28,7 +28,7 @@ async function pageTexts(input: string): Promise<string[]> {
 async function citableText(document: AuthoringDocument): Promise<string> {
   return (await document.elementsNow())
     .flatMap((element) => (element.kind === "table" ? element.cells : element))
-    .map((block) => block.text)
+    .map((block) => block.text.replace(/\s+/g, " "))
     .filter((line) => line !== "")
     .join("\n");
 }

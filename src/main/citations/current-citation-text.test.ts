@@ -50,8 +50,9 @@ test("the worker reads a Word document with the staged engine, or says why it ca
   const runtimeDir = temporaryFolder();
   sdkHome(join(runtimeDir, "packages/authoring/inkwright"));
   const read = readerOf(WORKER, { runtimeDir });
-  const lease = docxOf([paragraph("Rent"), paragraph(), table([["a", "b"]])]);
-  expect(await read(lease, "in/lease.docx")).toEqual(["Rent\na\nb"]);
+  const twoLines = paragraph("b") + paragraph("c");
+  const lease = docxOf([paragraph("Rent"), paragraph(), table([["a", twoLines]])]);
+  expect(await read(lease, "in/lease.docx")).toEqual(["Rent\na\nb c"]);
   const noted = docxOf(paragraph(["Pets", noteReference(2), " are welcome."]), {
     footnotes: note(2, "Small ones."),
   });

@@ -90,13 +90,14 @@ async function resolveCitationTarget(
     unverified.set(isUnknown ? { agentId, docPath } : undefined);
   }
   if (!resolution.ok) return target;
-  const { pageIndex, rects, pointer, blockText } = resolution;
+  const { pageIndex, rects, pointer, blockText, row } = resolution;
   return {
     ...target,
     pageIndex,
     rects,
     ...(pointer !== undefined && { pointer }),
     ...(blockText !== undefined && { blockText }),
+    ...(row !== undefined && { row }),
   };
 }
 

@@ -158,6 +158,42 @@ test("a cell of a Word document's table comes with its headings and its row", as
   ]);
 });
 
+test.each([
+  ["stands elsewhere", "Site\nLead\nGoole\n95\nSelby\n95", true],
+  ["was changed", "Site\nLead\nGoole\n95\nSelby\n96", false],
+  ["stands there twice", "Site\nLead\nSelby\n95\nSelby\n95", false],
+  ["is only a part of other texts now", "Site\nLead\nIn Selby\n95 mg", false],
+  ["has other headings", "Site\nZinc\nSelby\n95", false],
+])(
+  "a short cell is looked for in a changed document with its row, which %s",
+  async (_, text, isFound) => {
+    const [id, long] = ["aaaaaaaa00000001", "aaaaaaaa00000002"];
+    const pointer = "/body/1/rows/1/cells/1";
+    const table = { page, pointer, row: "Selby | 95", columns: "Site | Lead" };
+    const name = "The northern bank of the river";
+    const elements = [
+      { ...table, id, text: "95" },
+      { ...table, id: long, text: name, row: `${name} | 95` },
+    ];
+    const found = await indexedDocument(elements);
+    writeFileSync(found.document, "%PDF-1.7 second");
+    const currentPageTexts = async () => [`${text}\n${name}\n12`];
+    const results = await lookupBlocks({
+      ...found,
+      blocks: asBlocks([id, long]),
+      currentPageTexts,
+    });
+    const opening = `${table.columns}\n${table.row}`;
+    expect(results).toMatchObject([
+      isFound
+        ? { ok: true, value: { pageIndex: 0, pointer, blockText: "95", opening } }
+        : miss("stale"),
+      { ok: true, value: { text: name } },
+    ]);
+    expect(results[1]).not.toHaveProperty("value.opening");
+  },
+);
+
 /** A row of a table with a name of two lines. */
 const ROW = [
   ["Date", "Payee", "Paid"],

@@ -11,8 +11,14 @@ import { realpathDeepest } from "@kyr/node-kit/files.ts";
 
 import { z } from "zod";
 import { loadIndex, MIN_BLOCK_ID_PREFIX } from "./block-index.ts";
-import { resolveCurrentText } from "./current-text.ts";
-import { type BlockLookupResult, type BlockMiss, resolveOne } from "./located-block.ts";
+import { cellLines, resolveCurrentRow, resolveCurrentText } from "./current-text.ts";
+import {
+  type BlockLookupResult,
+  type BlockMiss,
+  type LocatedBlock,
+  resolveOne,
+  withoutRow,
+} from "./located-block.ts";
 
 /**
  * Finds the blocks that an answer cites: where they lie and what they say. The job's processes have
@@ -186,14 +192,18 @@ async function sha256OfFile(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
-const normalisedTexts = new WeakMap<readonly string[], readonly string[]>();
-
-/** The texts as quotes are compared, made once for each list. */
-function normalised(texts: readonly string[]): readonly string[] {
-  const pages = normalisedTexts.get(texts) ?? texts.map(normaliseForQuote);
-  normalisedTexts.set(texts, pages);
-  return pages;
+/** Gives each text another form, once for each list. */
+function madeOnce(form: (text: string) => string) {
+  const made = new WeakMap<readonly string[], readonly string[]>();
+  return (texts: readonly string[]): readonly string[] => {
+    const pages = made.get(texts) ?? texts.map(form);
+    made.set(texts, pages);
+    return pages;
+  };
 }
+
+const normalised = madeOnce(normaliseForQuote);
+const inCellLines = madeOnce(cellLines);
 
 /** Finds blocks of an earlier state of the document by their texts. This gives only their pages. */
 async function placeInCurrentText(
@@ -202,11 +212,25 @@ async function placeInCurrentText(
 ): Promise<BlockLookupResult[]> {
   const hasTexts = results.some((result) => result.ok && result.value.wholeText);
   const texts = hasTexts && currentPageTexts && (await unlessFailed(currentPageTexts()));
-  const pages = texts ? normalised(texts) : [];
+  const pages = texts || [];
   return results.map((result) => {
     if (!result.ok) return missed("stale");
-    const { bounds: _bounds, pointer: _pointer, isOutdated: _, ...value } = result.value;
-    const pageIndex = resolveCurrentText(value.wholeText ?? "", pages);
+    const inRow = placeInCurrentRow(result.value, pages);
+    if (inRow) return { ok: true, value: inRow };
+    const { bounds: _bounds, isOutdated: _, ...block } = result.value;
+    const { pointer: _pointer, ...value } = block.row === undefined ? block : withoutRow(block);
+    const pageIndex = resolveCurrentText(value.wholeText ?? "", normalised(pages));
     return pageIndex === undefined ? missed("stale") : { ok: true, value: { ...value, pageIndex } };
   });
+}
+
+/** Finds a table's cell with its row. Its pointer still says in which column it is. */
+function placeInCurrentRow(
+  block: LocatedBlock,
+  pages: readonly string[],
+): LocatedBlock | undefined {
+  const { isOutdated: _, row, opening, ...value } = block;
+  if (row === undefined || opening === undefined) return undefined;
+  const pageIndex = resolveCurrentRow(opening, inCellLines(pages));
+  return pageIndex === undefined ? undefined : { ...value, row, opening, pageIndex };
 }

@@ -12,7 +12,31 @@ const MIN_RECOVERY_CHARS = 24;
  */
 export function resolveCurrentText(text: string, pages: readonly string[]): number | undefined {
   const needle = normaliseForQuote(text);
-  if (needle.length < MIN_RECOVERY_CHARS) return undefined;
+  return needle.length < MIN_RECOVERY_CHARS ? undefined : onlyPageWith(needle, pages);
+}
+
+/**
+ * Finds the one page on which a table's row stands, together with the headings that it had. `table` has
+ * those and then the row, each as a line with a "|" between the cells; `pages` are as `cellLines` gives them.
+ */
+export function resolveCurrentRow(table: string, pages: readonly string[]): number | undefined {
+  const rows = table.split(/\n| \/ /).map((row) => cellLines(row.replaceAll("|", "\n")));
+  const row = rows.at(-1)!;
+  // A single cell says no more than a short paragraph, which could match anywhere by chance.
+  if (!/\S\n\S/.test(row)) return undefined;
+  const found = onlyPageWith(row, pages);
+  return found !== undefined && rows.every((each) => pages[found]!.includes(each))
+    ? found
+    : undefined;
+}
+
+/** The lines that aren't empty, in the form in which quotes are compared, each between line ends. */
+export function cellLines(text: string): string {
+  const lines = text.split("\n").map(normaliseForQuote).filter(Boolean);
+  return `\n${lines.join("\n")}\n`;
+}
+
+function onlyPageWith(needle: string, pages: readonly string[]): number | undefined {
   let found: number | undefined;
   for (const [pageIndex, page] of pages.entries()) {
     const count = countWhole(page, needle);

@@ -30,6 +30,8 @@ export interface LocatedBlock {
   shownText?: string;
   /** What the block completes: "If the rent is late:" above a list's item, or a table's headings and row. */
   opening?: string;
+  /** The row around a table's cell, by which the cell is told from others with the same text. */
+  row?: string;
   /** Whether the next block goes on with its sentence. */
   continues?: true;
   /** The tracked changes of a block that has, or had, a pointer. */
@@ -93,10 +95,16 @@ export function resolveOne(index: BlockIndex, id: string): BlockLookupResult {
       }),
       ...(shown !== undefined && { shownText: shown }),
       ...(opening !== undefined && { opening }),
+      ...(row !== undefined && { row }),
       ...(element.continues === true && { continues: true }),
       ...(element.isOutdated === true && { isOutdated: true }),
     },
   };
+}
+
+/** A table's cell as it stands alone, when its row and headings may have changed. */
+export function withoutRow({ row: _row, opening: _opening, ...cell }: LocatedBlock): LocatedBlock {
+  return { ...cell, ...(cell.wholeText !== undefined && { text: clampPassage(cell.wholeText) }) };
 }
 
 function clampPassage(text: string): string {

@@ -51,3 +51,17 @@ test.each<[string, string | undefined, string | undefined, string | undefined, n
     landing && { pointer: landing, range: end && { begin: 0, end } },
   );
 });
+
+test("a table's cell is found in its own row when rows were added above it", async () => {
+  const rows = [
+    ["Goole", "20 cm", "20 cm"],
+    ["Selby", "20 cm", "20 cm"],
+  ];
+  const now = textSurfaces(await modelOf([table([["Site", "Depth", "Depth"], ...rows])]));
+  const pointer = at("0/rows/1/cells/2");
+  const landing = (row?: string) =>
+    placeCitation(now, { pointer, blockText: "20 cm", row })?.pointer;
+  expect(landing("Selby | 20 cm | 20 cm")).toBe(at("0/rows/2/cells/2/elements/0"));
+  expect(landing("Goole | 20 cm | 20 cm")).toBe(at("0/rows/1/cells/2/elements/0"));
+  expect(landing("Selby | 20 cm | 35 cm")).toBe(at("0/rows/1/cells/2/elements/0"));
+});

@@ -4,18 +4,44 @@ import type { TextSurface } from "@kyr/docx-renditions/surface.ts";
 import type { DocumentPlace } from "./inkwright-engine.ts";
 
 /** A block as it was when it was cited. Edits since then may have moved it away from its pointer. */
-export type CitedBlock = Pick<CitationPassage, "pointer" | "blockText">;
+export type CitedBlock = Pick<CitationPassage, "pointer" | "blockText" | "row">;
 
 /** The surfaces of a document by pointer, in document order. */
 type Surfaces = ReadonlyMap<string, TextSurface>;
 
 /** Finds the paragraph on which a citation lands now. An empty paragraph has no range. */
 export function placeCitation(surfaces: Surfaces, cited: CitedBlock): DocumentPlace | undefined {
-  const paragraphs = citedSurface(surfaces, cited)?.paragraphs ?? [];
+  const paragraphs =
+    (cellInRow(surfaces, cited) ?? citedSurface(surfaces, cited))?.paragraphs ?? [];
   const paragraph = paragraphs.find(({ length }) => length > 0) ?? paragraphs[0];
   if (!paragraph) return undefined;
   const { pointer, length } = paragraph;
   return length > 0 ? { pointer, range: { begin: 0, end: length } } : { pointer };
+}
+
+const CELL_POINTER = /^(.*)(\/cells\/\d+)$/;
+const FIRST_CELL = "/cells/0";
+
+/** A table's cell in the row that reads as it did. Rows that were added or removed may have moved it. */
+function cellInRow(surfaces: Surfaces, { pointer = "", row }: CitedBlock): TextSurface | undefined {
+  const [, ownRow, column = ""] = CELL_POINTER.exec(pointer) ?? [];
+  if (row === undefined || ownRow === undefined) return undefined;
+  const wanted = normaliseForQuote(row);
+  const isWanted = (place: string) => normaliseForQuote(rowAt(surfaces, place)) === wanted;
+  if (isWanted(ownRow)) return surfaces.get(ownRow + column);
+  const rows = [...surfaces.keys()].filter((at) => at.endsWith(FIRST_CELL));
+  const [found, another] = rows.map((at) => at.slice(0, -FIRST_CELL.length)).filter(isWanted);
+  return found === undefined || another !== undefined ? undefined : surfaces.get(found + column);
+}
+
+/** The texts of a row's cells, with a "|" between them. */
+function rowAt(surfaces: Surfaces, place: string): string {
+  const cells: string[] = [];
+  for (let cell = surfaces.get(place + FIRST_CELL); cell; ) {
+    cells.push(cell.text);
+    cell = surfaces.get(`${place}/cells/${cells.length}`);
+  }
+  return cells.join(" | ");
 }
 
 /**
@@ -58,5 +84,5 @@ function surfaceAround(quote: string, surfaces: readonly TextSurface[]): TextSur
 }
 
 function citedKind(pointer: string): "cell" | "paragraph" {
-  return /\/cells\/\d+$/.test(pointer) ? "cell" : "paragraph";
+  return CELL_POINTER.test(pointer) ? "cell" : "paragraph";
 }
