@@ -50,6 +50,7 @@ test.each([
   [false, "1. Rent"],
   [false, "1. 3 Monate"],
   [false, "2.1 The tenant"],
+  [false, "2.1.3 half of it"],
   [false, "4) May"],
   [false, "1. Rate limits"],
   [false, "4. Den lejer, som ikke betaler, skal fraflytte."],

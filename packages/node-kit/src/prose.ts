@@ -124,6 +124,8 @@ export function opensWithFigure(text: string, language?: Language): boolean {
   if (/^\d{1,3}(?:[.,'’]\d{3})+$/.test(number)) return true;
   if (/^\d{1,2}$/.test(number) && continuesDate(rest, stop && { language })) return true;
   if (/^[123]\d$/.test(number) && /^(?:1[0-2]|0?[1-9])\.(?!\d)/.test(rest)) return true;
+  // "2.2.1 drawings" is a clause.
+  if (/^(?:\d+\.){2}\d(?:\.\d+)*$/.test(number)) return false;
   if (stop) return /^\d+$/.test(number) && continuesOrdinal(rest, languageOf(text));
   return /^\p{Ll}/u.test(rest) || UNITS.test(rest);
 }

@@ -28,6 +28,7 @@ test.each([
   ["Le «\u00a0Client\u00a0».", 'Le "Prix".', "Le «\u00a0Prix\u00a0»."],
   ["It’s ‘new’.", "It's 'old', and the clients' too.", "It’s ‘old’, and the clients’ too."],
   ["„Miete“, Anna’s – netto", "Die 'Miete' - 5 - 3", "Die ‚Miete‘ – 5 - 3"],
+  ["The “Client” pays.", "The client's firm", "The client’s firm"],
   ["10 – 12 Uhr", "9 - 11 Uhr - netto\n- bar", "9 – 11 Uhr - netto\n- bar"],
   ["a – b - c", "a - b", "a - b"],
   ['Both “kinds” and "these".', 'A "word".', 'A "word".'],

@@ -70,14 +70,14 @@ const DASH = new RegExp(`(?<=(\\S)[ \u00a0])[-${LONG_DASHES}](?=[ \u00a0](\\S))`
  */
 export function typesetLike(document: string, text: string): string {
   let typeset = text;
-  const [, mark = "“", space, endSpace, endMark = "”"] = QUOTED.exec(document) ?? [];
-  if (space !== undefined && !document.includes('"')) {
+  const [quoted, mark = "“", space, endSpace, endMark = "”"] = QUOTED.exec(document) ?? [];
+  if (quoted && !document.includes('"')) {
     typeset = typeset.replace(
       /(?<![\p{L}\p{N}])"(?=\S)([^"\n]*)(?<=\S)"/gu,
       (_, quoted) => mark + space + quoted + endSpace + endMark,
     );
   }
-  if (document.includes("’") && !document.includes("'")) {
+  if ((quoted || document.includes("’")) && !document.includes("'")) {
     typeset = typeset
       .replace(
         /(?<![\p{L}\p{N}])'(?=\p{L})((?:[^'’\n]|(?<=\p{L})['’](?=\p{L}))*)(?<=\S)['’](?!\p{L})/gu,

@@ -1,7 +1,8 @@
 // The edits that name blocks by id. Each resolves its ids on a fresh read and sends one block operation.
 import type { AddressedElement } from "@kyr/docx-model/addressing.ts";
+import type { BlockRange } from "@kyr/docx-model/draft.ts";
 import { languageOf } from "@kyr/node-kit/prose.ts";
-import type { BlockAnchor, BlockOp } from "./block-ops.ts";
+import type { BlockAnchor, BlockOp, InsertOp } from "./block-ops.ts";
 import {
   type BlockPath,
   type BlockSummary,
@@ -40,6 +41,7 @@ export interface BlockDocument {
   elementsNow(): Promise<AddressedElement[]>;
   textAt(path: BlockPath, options?: ChangeOptions): Promise<string>;
   lengthOf(cell: BlockPath | null): Promise<number>;
+  insert(op: InsertOp, options?: ChangeOptions): Promise<BlockRange>;
   runBlockOp(op: BlockOp, options?: ChangeOptions): Promise<number>;
 }
 
@@ -52,10 +54,13 @@ export async function insertBlocks(
 ): Promise<BlockEditResult> {
   const blocks = parseBlocks(markdown, languageOf(await document.allText()));
   const { cell, at, anchor } = await insertionPoint(document, where, options);
-  const length = await document.runBlockOp({ op: "insert", cell, at, anchor, blocks }, options);
-  const paths = cell
-    ? [cell]
-    : Array.from({ length }, (_, offset) => ({ index: at + offset, row: null, cell: null }));
+  const added = await document.insert({ op: "insert", cell, at, anchor, blocks }, options);
+  const pathAt = (_: unknown, offset: number) => ({
+    index: added.index + offset,
+    row: null,
+    cell: null,
+  });
+  const paths = cell ? [cell] : Array.from({ length: added.count }, pathAt);
   return { count: blocks.length, blocks: await summariesAt(document, paths) };
 }
 

@@ -1,6 +1,6 @@
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import { type AddressedElement, addressElements } from "@kyr/docx-model/addressing.ts";
-import type { DecisionResult, Draft, ThreadStatus } from "@kyr/docx-model/draft.ts";
+import type { BlockRange, DecisionResult, Draft, ThreadStatus } from "@kyr/docx-model/draft.ts";
 import { attribution, type DocxReadModel } from "@kyr/docx-model/model.ts";
 import { BODY_ELEMENTS } from "@kyr/docx-model/pointers.ts";
 import { readModel } from "@kyr/docx-model/read-model.ts";
@@ -14,7 +14,7 @@ import {
   insertBlocks,
   removeBlocks,
 } from "./block-edits.ts";
-import { type BlockOp, blockCallback } from "./block-ops.ts";
+import { type BlockOp, blockCallback, type InsertOp } from "./block-ops.ts";
 import { asRead, type BlockPath } from "./blocks.ts";
 import {
   assertJson,
@@ -239,6 +239,13 @@ export class AuthoringDocument {
     const count = await this.#change(blockCallback, op, options);
     if (typeof count === "number") return count;
     throw new Error("authoring: a block edit answered with something other than a count");
+  }
+
+  /** Runs an insertion, and returns where the new blocks stand. */
+  async insert(op: InsertOp, options: ChangeOptions = {}): Promise<BlockRange> {
+    const range = await this.#change(blockCallback, op, options);
+    if (typeof range === "object") return range;
+    throw new Error("authoring: an insertion answered with something other than a place");
   }
 
   /** Inserts the paragraphs, headings and list items of a Markdown text. */

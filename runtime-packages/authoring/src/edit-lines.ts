@@ -1,5 +1,6 @@
 // The subset of Markdown in which the agent writes new text: one block a line, with bold and
 // italic.
+import type { WrittenBlock, WrittenRun } from "@kyr/docx-model/draft.ts";
 import {
   isRunningText,
   type Language,
@@ -8,31 +9,10 @@ import {
 } from "@kyr/node-kit/prose.ts";
 import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 
-/** A piece of text with one emphasis. */
-export interface InlineRun {
-  text: string;
-  bold: boolean;
-  italic: boolean;
+/** A piece of new text. */
+export interface InlineRun extends WrittenRun {
   /** Where it stands. Null is on the line, whatever it is put beside; left out, it stands like that. */
   height?: FigureHeight | null;
-}
-
-/** A block to write. `marker` is a numbered item's number as written, with the white space after it. */
-export interface BlockSpec {
-  style: string | null;
-  /** What a heading's text begins with if that is its number, with the white space after it. */
-  number?: string;
-  /** Whether the number that it begins with belongs to its text, as in "31. März". */
-  isProse?: true;
-  /** Whether it seems to be a title, although it is no heading. */
-  isTitle?: true;
-  /** Whether it is short, such as a line of an address. */
-  isShort?: true;
-  list:
-    | null
-    | { kind: "bullet"; level: number }
-    | { kind: "numbered"; level: number; marker: string };
-  runs: InlineRun[];
 }
 
 const HEADING_STYLES = [1, 2, 3, 4, 5, 6].map((level) => `Heading ${level}`);
@@ -55,7 +35,7 @@ const ESCAPED_ASTERISK = "\ue000";
  * The blocks of a Markdown text, at least one. Throws for a table and for a text without any. The language is
  * that of the document.
  */
-export function parseBlocks(markdown: string, language?: Language): BlockSpec[] {
+export function parseBlocks(markdown: string, language?: Language): WrittenBlock[] {
   const lines = linesOf(markdown);
   const isSum = lines.some((line) => ADDEND.test(line));
   const blocks = lines.map((line) => {
@@ -73,16 +53,15 @@ export function parseBlocks(markdown: string, language?: Language): BlockSpec[] 
   return blocks.map((block, at) => ({
     ...block,
     ...(isTitle(block, blocks[at + 1]) && { isTitle: true }),
-    ...(!isRunningText(textOf(block)) && { isShort: true }),
   }));
 }
 
-function textOf({ runs }: Pick<BlockSpec, "runs">): string {
+function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
   return runs.map(({ text }) => text).join("");
 }
 
 /** Whether a short line is bold, or comes before text or a list, unlike those of an address. */
-function isTitle({ style, list, runs }: BlockSpec, next?: BlockSpec): boolean {
+function isTitle({ style, list, runs }: WrittenBlock, next?: WrittenBlock): boolean {
   const text = textOf({ runs });
   if (style || list || isRunningText(text) || /[,:;.!?]\s*$/.test(text)) return false;
   const isFollowed = next && !next.style && (next.list || isRunningText(textOf(next)));
@@ -90,7 +69,7 @@ function isTitle({ style, list, runs }: BlockSpec, next?: BlockSpec): boolean {
 }
 
 /** The new text of an edited block. A heading counts; list and table syntax stays text. */
-export function parseEditLine(markdown: string): BlockSpec {
+export function parseEditLine(markdown: string): WrittenBlock {
   const lines = linesOf(markdown);
   if (lines.length === 0) {
     throw new Error("an edit needs the block's new text — to remove a block, use removeBlocks()");
@@ -124,7 +103,7 @@ function linesOf(markdown: string): string[] {
   return markdown.split(/\r?\n/).filter((line) => line.trim() !== "");
 }
 
-function headingOrParagraphOf(line: string, language?: Language): BlockSpec {
+function headingOrParagraphOf(line: string, language?: Language): WrittenBlock {
   const heading = HEADING.exec(line);
   if (!heading) {
     const text = line.replace(ESCAPED_MARKER, "$1$2").trim();
@@ -138,7 +117,7 @@ function headingOrParagraphOf(line: string, language?: Language): BlockSpec {
   return { style, number, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
 }
 
-function listItemOf(line: string, language?: Language): BlockSpec | undefined {
+function listItemOf(line: string, language?: Language): WrittenBlock | undefined {
   const levelOf = (indent: string) => Math.floor(indent.length / 2);
   const bullet = BULLET.exec(line);
   if (bullet) {

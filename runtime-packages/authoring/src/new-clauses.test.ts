@@ -163,6 +163,14 @@ const CONTRACTS = {
     ],
     {},
   ],
+  titlesOfTwoLines: [
+    [
+      paragraph([run("ARTICLE I", "<w:b/>")], '<w:jc w:val="center"/>'),
+      paragraph([run("SALE", "<w:b/>")], '<w:spacing w:after="240"/>'),
+      paragraph("The buyer pays the price."),
+    ],
+    {},
+  ],
   boldNumbers: [[paragraph([run("1.1", "<w:b/>"), "\tThe client pays."])], {}],
   boldClauses: [
     [paragraph([run("1.\tLaw", "<w:b/>")], INDENT), paragraph("1.1\tEngland", INDENT)],
@@ -327,6 +335,13 @@ test.each<
     ["1(a)(iii) his bank and (iv) his dog."],
     [],
   ],
+  [
+    "listsBelowHeadings",
+    "stairs",
+    "1(b) cellar\nb. attic",
+    ["1(b) cellar", "1(c) attic"],
+    ["stairs", "stairs"],
+  ],
   ["withoutSpaces", "Work", "1.2.Pay\n2. Law", ["1.2.Pay", "2. Law"], ["Work", "Scope"]],
   ["decimal", "Amount", "3.Leave", ["3 Leave"], ["Pay"]],
   ["renumbered", "Law", "4. Costs", ["4. Costs"], ["Scope"]],
@@ -353,6 +368,13 @@ test.each<
   ],
   ["titles", "Made in", "Rights\n1. to rest", ["Rights", "1. to rest"], ["Duties"]],
   ["titles", "stairs", "**Rights**", ["Rights"], ["Duties"]],
+  [
+    "titlesOfTwoLines",
+    "price",
+    "ARTICLE II\nLAW\nIt is:",
+    ["ARTICLE II", "LAW", "It is:"],
+    ["ARTICLE I", "SALE", "price"],
+  ],
   ["titles", "stairs", "## Rights\nTo rest", ["Rights", "To rest"], ["Duties"]],
   [
     "boldClauses",
@@ -466,10 +488,24 @@ test("lists that begin anew get numbers of their own", async () => {
   expect(texts).toEqual(["Duties", "a) sweep", "b) mop", "Rights", "a) rest", "b) eat"]);
 });
 
+test("a list in a new section leaves the numbers of the lists below it", async () => {
+  const [body, parts] = CONTRACTS.listsBelowHeadings;
+  const document = await opened([...body], parts);
+  const before = await paragraphsOf(document);
+  await document.insertBlocks("# 1. Parties\n1) Ann\n2) Bob", {
+    before: await idOf(document, "Duties"),
+  });
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  expect(texts.slice(0, 4)).toEqual(["1 Parties", "1) Ann", "2) Bob", "2 Duties"]);
+  expect(texts.slice(4, 8)).toEqual(before.slice(1, 5).map(({ text }) => text));
+});
+
 const clause = (text: string) => paragraph(text, INDENT);
 const blank = paragraph([], "<w:keepNext/>");
 const SPACED = [clause("1. Work"), blank, clause("2. Pay"), blank, paragraph("Signed"), "Ann"];
 const SECTIONS = [clause("§ 1 Work"), "It is long.", blank, clause("§ 2 Pay"), "It is low."];
+const TITLES = ["§ 1 Work", blank, "(1) It is long.", "(2) It is hard.", blank, "§ 2 Pay"];
+const BELOW_TITLES = [...TITLES, blank, "(1) It is low.", blank];
 const BELOW_TITLE = ["LEASE", blank, clause("1. Work"), clause("2. Pay")];
 const LETTER = ["Here is the lease.", blank, "Please sign it.", blank, "Ann"];
 const SPACED_TEXTS = [...SECTIONS, blank, "It is fair."];
@@ -501,6 +537,15 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ["texts", LETTER, { after: "Ann" }, LONG, "Here||Please||Ann||One||Two||Three"],
   ["texts", LETTER, { after: "lease" }, LONG, "Here||One||Two||Three||Please||Ann"],
   ["texts", LETTER, { after: "lease" }, "(a) rent;\n(b) costs.", "Here||(a)|(b)||Please||Ann"],
+  [
+    "titles",
+    BELOW_TITLES,
+    { after: "low" },
+    "(2) It is due.\n§ 3 Law\n(1) It is old:\na) very;\nb) or so.",
+    "§||(1)|(2)||§||(1)|(2)||§||(1)|a)|b)|",
+  ],
+  ["titles", BELOW_TITLES, { before: "Pay" }, "(3) It is fun.", "§||(1)|(2)|(3)||§||(1)|"],
+  ["titles", BELOW_TITLES, { after: "Work" }, "(1) It is fun.", "§||(1)|(1)|(2)||§||(1)|"],
   ["no texts", ["It is so.", "Ann", blank], { after: "Ann" }, LONG, "It|Ann|One|Two|Three|"],
   [
     "only the end",

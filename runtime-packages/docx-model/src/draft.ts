@@ -23,32 +23,37 @@ export interface Draft {
 export interface Container {
   blocklevels(): DraftBlock[];
   addParagraph(at: number): DraftParagraph;
-  /** Inserts a paragraph that looks like the one at `from` and is in its list. */
-  addParagraphLike(at: number, from: number, text: string): DraftParagraph;
-  /** The paragraph from whose number a text goes on that is to be inserted at a position. */
-  continuationAt(at: number, text: string, level?: number): Continuation | null;
+  /** Inserts what somebody wrote, so that it looks like its neighbours, and returns where it stands. */
+  addWritten(at: number, blocks: readonly WrittenBlock[]): BlockRange;
   removeElement(at: number): void;
-  /** Makes a list item the first one of a new list that looks like its own. */
-  restartList(at: number): void;
-  setParagraphList(range: BlockRange, list: { kind: ListKind; level: number }): void;
-  applyParagraphListFrom(from: number, range: BlockRange, options: { level: number }): void;
 }
 
-/** How a numbered text goes on from the paragraph at `from`. */
-export interface Continuation {
-  from: number;
-  /** The level of its list at which it stands, if that isn't the one of `from`. */
-  level: number | null;
-  /** How many characters of the text are its number, and what stands there instead: "" for an automatic one. */
-  opening: number;
-  typed: string;
-  /** Whether it has the number of `from` itself. */
-  replaces: boolean;
-  /** Whether it is the first item of a new list like that of `from`. */
-  restarts: boolean;
+/** A paragraph as somebody wrote it. */
+export interface WrittenBlock {
+  style: string | null;
+  /** What a heading's text begins with if that is its number, with the white space after it. */
+  number?: string;
+  /** Whether the number that it begins with belongs to its text, as in "31. März". */
+  isProse?: true;
+  /** Whether it seems to be a title, although it is no heading. */
+  isTitle?: true;
+  /** `marker` is a numbered item's number as written, with the white space after it. */
+  list:
+    | null
+    | { kind: "bullet"; level: number }
+    | { kind: "numbered"; level: number; marker: string };
+  runs: WrittenRun[];
 }
 
-type BlockRange = { index: number; count: number };
+/** A piece of written text with one emphasis. */
+export interface WrittenRun {
+  text: string;
+  bold: boolean;
+  italic: boolean;
+}
+
+/** `count` neighbouring blocks of a container. */
+export type BlockRange = { index: number; count: number };
 type ListKind = "bullet" | "numbered";
 
 /** What a container holds. */
@@ -63,10 +68,6 @@ export interface DraftParagraph {
   listNumber(): string | null;
   /** 1 to 9 for a heading. */
   headingLevel(): number | null;
-  /** Whether it stands out as a title, although it is no heading. */
-  isTitle(): boolean;
-  /** Whether it is nothing but space between others. */
-  isBlank(): boolean;
   setParagraphProperties(properties: { styleId: string }): void;
 }
 
@@ -87,6 +88,8 @@ export interface TextView {
   inlines(): { range: TextRange; inline: DraftInline }[];
   getPlainText(range?: TextRange): string;
   setText(text: string, range?: TextRange): TextRange;
+  /** Replaces all text. What isn't emphasised looks like its place. */
+  setRuns(runs: readonly WrittenRun[]): void;
   addInlineText(text: string, at: { placement: "before" | "after"; range: TextRange }): TextRange;
   setFormatting(formatting: RunFormatting, range: TextRange): void;
 }

@@ -5,8 +5,6 @@ import { addList, joinListChange, listItemChange, restartList } from "../edits/l
 import {
   directionIn,
   fontOf,
-  isBlank,
-  isTitle,
   type Look,
   lookAt,
   NO_LOOK,
@@ -23,10 +21,13 @@ import { listReaderOf } from "../model/numbering.ts";
 import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { continuationAt } from "./continuations.ts";
+import { kindOfBlock } from "./kinds.ts";
 import { listNumbersOf } from "./list-numbers.ts";
+import { separateNew } from "./separation.ts";
 import { textViewOf } from "./text-view.ts";
 import type { BlockRange, Container, Paragraph, Table } from "./types.ts";
 import type { Reference, Workspace } from "./workspace.ts";
+import { insertWritten } from "./written-blocks.ts";
 
 // Handles carry their functions as own members, so that a structured clone of one fails.
 
@@ -57,7 +58,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
     return peer ?? given;
   }
 
-  return {
+  const handle: Container = {
     blocklevels: () =>
       blocks().map((block) =>
         (block.name === "w:p" ? paragraphHandle : tableHandle)(workspace, workspace.refer(block)),
@@ -79,6 +80,14 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
     },
     continuationAt: (at, text, level) =>
       continuationAt(workspace.settled(), workspace.read(reference), at, text, level),
+    addWritten(at, written) {
+      checkPosition(at, blocks().length);
+      insertWritten(handle, at, written);
+      const added = { index: at, count: written.length };
+      const separated = separateNew(workspace.settled(), workspace.read(reference), added, editing);
+      update(() => separated.container);
+      return separated.range;
+    },
     addTable(at, size) {
       checkPosition(at, blocks().length);
       let table!: XmlElement;
@@ -120,6 +129,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       }
     },
   };
+  return handle;
 }
 
 /** The handle of a paragraph. */
@@ -135,8 +145,7 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
     listNumber: () => listNumbersOf(workspace.settled()).get(reference.element.key) ?? null,
     headingLevel: () =>
       headingLevelOf(styleSheetOf(workspace.structure), workspace.read(reference)),
-    isTitle: () => isTitle(workspace.settled(), workspace.read(reference)),
-    isBlank: () => isBlank(workspace.structure, workspace.read(reference)),
+    kind: () => kindOfBlock(workspace.settled(), workspace.read(reference)),
     setParagraphProperties({ styleId, ...others }) {
       const [unknown] = Object.keys(others);
       if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);

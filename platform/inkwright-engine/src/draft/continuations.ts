@@ -21,7 +21,7 @@ interface Possible extends Omit<Continuation, "opening"> {
 
 /** What can't open with a number is compared with none. */
 const MAY_BE_NUMBERED =
-  /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.)]|[IVXL]+(?:\s|$)))/u;
+  /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.()]|[IVXL]+(?:\s|$)))/u;
 
 /** What opens a sentence about another clause: "§ 2 Abs. 1 applies", "Article 3(1) applies", "(a) and (b) apply". */
 const REFERENCE =
@@ -158,7 +158,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const isHeading = (block: XmlElement | undefined) =>
     block?.name === "w:p" && headingLevelOf(styles, block) !== null;
   const isBelowText = !items[at - 1] || isHeading(blocks[at - 1]);
-  const below = numbersBelow(blocks, at, items, numberOf);
+  const below = numbersBelow(blocks, at, items, numberOf, numbers);
   yield* below.next().value ?? [];
   for (let from = at - 1; from >= 0; from--) {
     const item = items[from];
@@ -200,20 +200,24 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   yield* [...deeper, ...anew, ...[...below].flat()];
 }
 
-/** The numbers that the new paragraph could take from each one below it: any typed one, or that of the next item. */
+/** The numbers that the new paragraph could take from each one below it: any typed one, or that of a list's next item. */
 function* numbersBelow(
   blocks: readonly XmlElement[],
   at: number,
   items: readonly (ListItem | null)[],
   numberOf: ReturnType<typeof itemCounter>,
+  numbers: ReadonlyMap<number, string>,
 ): Generator<Possible[], undefined> {
-  let isNextItem = true;
+  const lists = new Set<string>();
   for (let from = at; from < blocks.length; from++) {
     const [block, item] = [blocks[from]!, items[from]];
     const typed = block.name === "w:p" && !item && typedIn(liveTextOf(block));
-    if (item && isNextItem) {
-      yield waysToWrite(numberOf(item, true), { from, depth: item.level });
-      isNextItem = false;
+    if (item && !lists.has(item.numId)) {
+      lists.add(item.numId);
+      const number = numberOf(item, true);
+      // Where each section has a list of its own, a new section gets one, too.
+      const restarts = from > at && isRepeatedIn(numbers, number);
+      yield waysToWrite(number, { from, depth: item.level, restarts });
     } else yield typed ? [possibleOf(typed, from, { replaces: true })] : [];
   }
 }
@@ -275,6 +279,14 @@ function typedIn(text: string): TypedNumber | null {
   const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
   const isFigure = (gap.trim() === "" || /\s\d{4}\s*$/.test(text)) && opensWithFigure(text);
   return last === "" || isWord || isFigure ? null : { head, last, gap };
+}
+
+/** What the typed numbers of a text's siblings have in common, such as "(a)" and "1.1"; null without one. */
+export function formOfNumber(text: string): string | null {
+  const typed = typedIn(text);
+  if (!typed) return null;
+  const { head, last, gap } = typed;
+  return `${head}${last}${gap.trim()}`.replace(/\d+/g, "1").replace(/\p{L}+/gu, "a");
 }
 
 function possibleOf(

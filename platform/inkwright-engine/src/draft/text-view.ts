@@ -32,7 +32,7 @@ export function textViewOf(
     return range;
   }
 
-  return {
+  const view: TextView = {
     inlines: () =>
       piecesOf(current())
         .filter(({ type }) => type !== null)
@@ -45,6 +45,17 @@ export function textViewOf(
       return plainTextOf(current()).slice(begin, end);
     },
     setText: (text, range) => edit((old) => replaceRange(old, checked(old, range), text, editing)),
+    // Text takes the look of what it is put beside, so runs are formatted once all of them stand.
+    setRuns(runs) {
+      const text = runs.map((run) => run.text).join("");
+      if (view.getPlainText() !== text) view.setText(text);
+      let begin = 0;
+      for (const { text, bold, italic } of runs) {
+        const range = { begin, end: begin + text.length };
+        view.setFormatting({ ...(bold && { bold }), ...(italic && { italic }) }, range);
+        begin = range.end;
+      }
+    },
     addInlineText: (text, at) =>
       edit((old) => {
         const { begin, end } = checked(old, at?.range);
@@ -67,6 +78,7 @@ export function textViewOf(
         : undefined;
     },
   };
+  return view;
 }
 
 /** The range as it was given, or the whole text. Throws when it is not within the text. */

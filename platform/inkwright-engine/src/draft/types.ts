@@ -45,6 +45,11 @@ export interface Container {
    * outermost `level` of a list, the text has only the last part of its number.
    */
   continuationAt(at: number, text: string, level?: number): Continuation | null;
+  /**
+   * Inserts what somebody wrote, so that it looks like its neighbours and is separated like them, and returns
+   * where it stands.
+   */
+  addWritten(at: number, blocks: readonly WrittenBlock[]): BlockRange;
   /** Inserts a table of empty cells, and a paragraph beside it where the format needs one. */
   addTable(at: number, size: TableSize): Table;
   /** Removes a block. A tracked removal leaves it in place, marked as deleted. */
@@ -71,6 +76,31 @@ export interface Continuation {
   restarts: boolean;
 }
 
+/** A paragraph as somebody wrote it. */
+export interface WrittenBlock {
+  /** "Heading 1" to "Heading 6", or null. */
+  style: string | null;
+  /** What a heading's text begins with if that is its number, with the white space after it. */
+  number?: string;
+  /** Whether the number that it begins with belongs to its text, as in "31. März". */
+  isProse?: true;
+  /** Whether it seems to be a title, although it is no heading. */
+  isTitle?: true;
+  /** `marker` is a numbered item's number as written, with the white space after it. */
+  list:
+    | null
+    | { kind: "bullet"; level: number }
+    | { kind: "numbered"; level: number; marker: string };
+  runs: readonly WrittenRun[];
+}
+
+/** A piece of written text with one emphasis. */
+export interface WrittenRun {
+  text: string;
+  bold: boolean;
+  italic: boolean;
+}
+
 /** `count` neighbouring blocks of a container. */
 export interface BlockRange {
   index: number;
@@ -89,10 +119,10 @@ export interface Paragraph {
   listNumber(): string | null;
   /** 1 to 9 for a heading, else `null`. */
   headingLevel(): number | null;
-  /** Whether it stands out as a title, although it is no heading. */
-  isTitle(): boolean;
-  /** Whether it is nothing but space between others: without text, number and border. */
-  isBlank(): boolean;
+  /**
+   * What it has in common with others that play the same part, such as "title" in front; "" for an empty one.
+   */
+  kind(): string;
   /** `styleId` is a style's id or name; a missing style is defined, and `null` removes the style. */
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }
@@ -112,6 +142,8 @@ export interface TextView {
   getPlainText(range?: TextRange): string;
   /** Replaces a range, or all text, and returns the range of the new text. */
   setText(text: string, range?: TextRange): TextRange;
+  /** Replaces all text. What isn't emphasised looks like its place. */
+  setRuns(runs: readonly WrittenRun[]): void;
   /** Inserts text beside a range, by default at the end, and returns the range of the new text. */
   addInlineText(text: string, at?: { placement: "before" | "after"; range: TextRange }): TextRange;
   /** Formats a range, or all text. `null` removes a property, and an equal value changes nothing. */

@@ -90,22 +90,12 @@ export function restartList(
 ): { state: PackageState; change: PropertiesChange } {
   const item = listReaderOf(state)(paragraph);
   if (!item) throw new Error("That paragraph is in no list.");
-  const level = { "w:ilvl": String(item.level) };
-  const start = valued("w:startOverride", item.list.levels[item.level]!.start);
-  let numId = "";
-  const changed = updateSidePart(state, "numbering", (root) => {
-    const instances = childrenNamed(root, "w:num");
-    numId = String(highestIdIn(root, "w:num", "w:numId") + 1);
-    const own = instances.find(({ attributes }) => attributes["w:numId"] === item.numId)!;
-    const instance = element("w:num", { "w:numId": numId }, [
-      child(own, "w:abstractNumId")!,
-      element("w:lvlOverride", level, [start]),
-    ]);
-    return withChildren(
-      root,
-      elementsOf(root).flatMap((each) => (each === instances.at(-1) ? [each, instance] : each)),
-    );
-  });
+  const levels = item.list.levels.flatMap(({ element: level, start }) =>
+    level ? withProperty(without(level, "w:pStyle"), "w:start", valued("w:start", start)) : [],
+  );
+  // With the definition of another list it would share its numbers, and move on those below.
+  const numId = nextListIds(state)();
+  const changed = addLists(state, new Map([[numId, levels]]));
   const numbering = element("w:numPr", undefined, [
     valued("w:ilvl", item.level),
     valued("w:numId", numId),

@@ -1,7 +1,7 @@
 // A paragraph that a script adds borrows the look of the text around it. Many documents format their
 // text directly, so one in the default style would stand out in another font.
 import { isRunningText } from "@kyr/node-kit/prose.ts";
-import { blocksOf } from "../model/blocks.ts";
+import { blocksOf, sectionOf } from "../model/blocks.ts";
 import { fieldLinksIn } from "../model/fields.ts";
 import { isOnIn, propertyIn, valueIn } from "../model/layers.ts";
 import { lookOf, paragraphLayers, runLayers } from "../model/look.ts";
@@ -161,11 +161,15 @@ function hasLink(paragraph: XmlElement): boolean {
   );
 }
 
-/** Whether a paragraph is nothing but space between others: without text, number and border. */
+/** Whether a paragraph is nothing but space between others: no text, number, border, heading or section's end. */
 export function isBlank(state: PackageState, paragraph: XmlElement): boolean {
-  if (plainTextOf(paragraph) !== "") return false;
+  if (plainTextOf(paragraph) !== "" || sectionOf(paragraph)) return false;
   const look = lookOf(state);
-  return !look.itemOf(paragraph) && !propertyIn(paragraphLayers(look, paragraph), "w:pBdr");
+  return (
+    !look.itemOf(paragraph) &&
+    headingLevelOf(look.styles, paragraph) === null &&
+    !propertyIn(paragraphLayers(look, paragraph), "w:pBdr")
+  );
 }
 
 function hasRunningText(state: PackageState, paragraph: XmlElement): boolean {

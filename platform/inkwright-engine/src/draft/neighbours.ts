@@ -1,0 +1,126 @@
+// Which paragraph of a document a new one looks like: the one from whose number it goes on, the nearest one
+// of its kind, or the text around it.
+import { isRunningText } from "@kyr/node-kit/prose.ts";
+import type { Container, Continuation, Paragraph, WrittenBlock } from "./types.ts";
+
+/** A block that is to be inserted at a position, and what was written before and after it. */
+export interface WrittenPlace {
+  container: Container;
+  index: number;
+  block: WrittenBlock;
+  previous: WrittenBlock | undefined;
+  next: WrittenBlock | undefined;
+}
+
+/** The paragraph that a new one looks like, and what becomes of its number. */
+export type Model = Omit<Continuation, "replaces">;
+
+type NumberedItem = Extract<WrittenBlock["list"], { kind: "numbered" }>;
+
+/** The model of a new block; null for the text around it. */
+export function modelFor(place: WrittenPlace): Model | "new list" | null {
+  const { container, index, block } = place;
+  const { style, list, isProse, isTitle } = block;
+  if (list?.kind === "bullet") return modelForPoint(place, list.level);
+  const written = (list?.marker ?? "") + textOf(block);
+  const found = isProse ? null : container.continuationAt(index, written, list?.level);
+  if (style) return modelForHeading(place, Number(style.slice(-1)), found);
+  if (list) return modelForItem(place, list, found);
+  if (found || isRunningText(textOf(block))) return found;
+  return modelForTitleBelow(place) ?? (isTitle ? modelForTitle(place) : null);
+}
+
+export function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
+  return runs.map(({ text }) => text).join("");
+}
+
+function paragraphAt(container: Container, index: number): Paragraph | undefined {
+  const block = container.blocklevels()[index];
+  return block?.type === "paragraph" ? block : undefined;
+}
+
+/** A model whose number, if it has one, is automatic. */
+function like(from: number, rest: Partial<Model> = {}): Model {
+  return { from, level: null, opening: 0, typed: "", restarts: false, ...rest };
+}
+
+/** The nearest paragraph of a kind, those above first. */
+function nearest(
+  { container, index }: WrittenPlace,
+  isPeer: (paragraph: Paragraph, at: number) => boolean,
+): Model | null {
+  const held = container.blocklevels();
+  const isFound = (block: (typeof held)[number], at: number) =>
+    block.type === "paragraph" && isPeer(block, at);
+  const above = held.slice(0, index).findLastIndex(isFound);
+  const from = above < 0 ? held.findIndex(isFound) : above;
+  return from < 0 ? null : like(from);
+}
+
+const isTitle = (paragraph: Paragraph) => paragraph.kind().startsWith("title");
+
+/** The first line of a document is its own title, and that of no section. */
+function modelForTitle(place: WrittenPlace): Model | null {
+  return nearest(place, (paragraph, at) => at > 0 && isTitle(paragraph));
+}
+
+/** That of the second line of a title, such as "DEFINITIONS" below "ARTICLE I". */
+function modelForTitleBelow(place: WrittenPlace): Model | null {
+  const { container, index } = place;
+  const above = paragraphAt(container, index - 1);
+  if (!above || !isTitle(above)) return null;
+  const kind = above.kind();
+  const held = container.blocklevels();
+  return nearest(place, (paragraph, at) => {
+    const upper = at === index ? undefined : held[at - 1];
+    return upper?.type === "paragraph" && isTitle(paragraph) && upper.kind() === kind;
+  });
+}
+
+function modelForHeading(place: WrittenPlace, level: number, found: Model | null): Model | null {
+  const isPeer = (paragraph: Paragraph) => paragraph.headingLevel() === level;
+  const continued = found?.level === null && paragraphAt(place.container, found.from);
+  if (continued && isPeer(continued)) return found;
+  // Some documents have titles and clauses that only look like headings.
+  const isLikeHeading = continued && continued.headingLevel() === null;
+  return nearest(place, isPeer) ?? (isLikeHeading ? found : null) ?? modelForTitle(place);
+}
+
+function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
+  const { container, index, block } = place;
+  const beside = [index - 1, index];
+  const from = beside.find((at) => paragraphAt(container, at)?.list()?.kind === "bullet");
+  if (from !== undefined) return like(from, { level });
+  const typed = container.continuationAt(index, `- ${textOf(block)}`);
+  const isPeer = (paragraph: Paragraph) => {
+    const list = paragraph.list();
+    return list?.kind === "bullet" && list.level === level;
+  };
+  const other = typed && beside.includes(typed.from) ? null : nearest(place, isPeer);
+  return other ?? (typed ? { ...typed, opening: 0 } : "new list");
+}
+
+/** Where no number in the document tells, that of Markdown's own lists counts. */
+function modelForItem(
+  { container, index, previous, next }: WrittenPlace,
+  { level, marker }: NumberedItem,
+  found: Continuation | null,
+): Model | "new list" | null {
+  const above = paragraphAt(container, index - 1);
+  const item = above?.list();
+  const number = Number.parseInt(marker, 10);
+  const joined = like(index - 1, { level, opening: marker.length });
+  const last = item && previous?.list?.kind === "numbered" ? previous.list : null;
+  const lastNumber = Number.parseInt(last?.marker ?? "", 10);
+  if (level === last?.level && [lastNumber, lastNumber + 1].includes(number)) {
+    return { ...joined, level: null };
+  }
+  const isFollowed = next?.list?.kind === "numbered";
+  const beginsList = number === 1 && isFollowed && next.list?.level === level;
+  const isOfPoint = item?.kind === "bullet" && level > 0;
+  if (found && !(beginsList && found.replaces) && !isOfPoint) return found;
+  const isBelowPeer = item?.level === level && above?.headingLevel() === null;
+  const joinsAbove = level > 0 || (number === 1 && !last && isBelowPeer);
+  if (item?.kind === "numbered" && joinsAbove) return joined;
+  return number === 1 && isFollowed ? "new list" : null;
+}
