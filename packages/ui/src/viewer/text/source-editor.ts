@@ -23,6 +23,7 @@ import {
   highlightActiveLineGutter,
   keymap,
   lineNumbers,
+  ViewPlugin,
 } from "@codemirror/view";
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
@@ -122,6 +123,32 @@ function citedLines(doc: Text, { from, to }: { from: number; to: number }): Deco
   return lines.finish();
 }
 
+/** Whoever comes to lines by keyboard that were cited meanwhile begins there, and so sees where they type. */
+const caretAtCitation = ViewPlugin.define(
+  () => ({
+    isNew: false,
+    update({ transactions, view }) {
+      const isCited = transactions.some(({ effects }) =>
+        effects.some((each) => each.is(setCitation)),
+      );
+      if (isCited) this.isNew = !view.hasFocus;
+    },
+  }),
+  {
+    eventHandlers: {
+      mousedown() {
+        this.isNew = false;
+      },
+      focus(_event, view) {
+        const { value, from } = view.state.field(citationField).iter();
+        if (this.isNew && value)
+          view.dispatch({ selection: { anchor: from }, scrollIntoView: true });
+        this.isNew = false;
+      },
+    },
+  },
+);
+
 /** The line and column of an offset in the document. */
 function cursorAt({ doc }: EditorState, offset: number): CursorPosition {
   const line = doc.lineAt(offset);
@@ -208,6 +235,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     redoKey,
     options.language === "markdown" ? highlightedMarkdown(options.text) : [],
     citationField,
+    caretAtCitation,
     editorTheme,
     EditorState.readOnly.of(options.readOnly),
     EditorView.editable.of(!options.readOnly),

@@ -281,6 +281,19 @@ test("a citation leaves the preview and scrolls to its lines", async () => {
   await expect(handle.showCitation({ pageIndex: 0, rects: [] })).rejects.toThrow("no line range");
 });
 
+test("whoever comes to cited lines by keyboard types there", async () => {
+  const lines = Array.from({ length: 400 }, (_, index) => `line ${index + 1}`);
+  const { handle, exported } = await open("long.md", lines.join("\n"));
+  await handle.showCitation(citing(300, 301));
+  await expect.element(status()).toMatchTextContent("Ln 1, Col 1");
+  await page.getByRole("button", { name: "Source" }).click();
+  await userEvent.keyboard("{Tab}Zoë, ");
+  expect(new TextDecoder().decode(await exported()).split("\n")[299]).toBe("Zoë, line 300");
+  // Who has been there since goes on at their own caret.
+  await userEvent.keyboard("{Control>}{End}{/Control}{Shift>}{Tab}{/Shift}{Tab}!");
+  expect(new TextDecoder().decode(await exported())).toMatch(/line 400!$/);
+});
+
 test("the caret is moved to a line and brought into view, at most to the last one", async () => {
   const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
   const bytes = utf8(lines.join("\n"));
