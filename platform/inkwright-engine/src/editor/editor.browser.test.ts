@@ -848,6 +848,23 @@ test("another document is announced, and a destroyed or failed editor leaves not
   expect(host.children).toHaveLength(0);
 });
 
+test("a click stays where it is pressed after another place was shown", async () => {
+  const { editor, document, root, select, paragraphs } = await mountEditor(longDocument(600));
+  const location = await createDocumentLocation(await document.saveDocument(), {
+    pointer: `${BODY}/300`,
+  });
+  select([0, 0]);
+  root.querySelector<HTMLElement>('[role="toolbar"] [tabindex="0"]')!.focus();
+  await editor.navigateTo(location);
+  // The first frames correct the place that is shown.
+  for (let frame = 0; frame < 5; frame++) await new Promise(requestAnimationFrame);
+  const clicked = paragraphs()[100]!;
+  clicked.scrollIntoView({ block: "center" });
+  const { left, top } = clicked.getBoundingClientRect();
+  await clickAt(left + 1, top + 8);
+  expect(Math.abs(clicked.getBoundingClientRect().top - top)).toBeLessThan(20);
+});
+
 test("whoever comes to a place that was shown by keyboard begins there, and still sees it", async () => {
   const { editor, document, root, select, paragraphs } = await mountEditor(longDocument(600));
   const location = await createDocumentLocation(await document.saveDocument(), {

@@ -30,9 +30,11 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   let shownPlace: (() => Selection) | undefined;
   surface.addMarker(() => highlights.markings());
   const text = surface.view.dom;
-  text.addEventListener("mousedown", () => {
+  // Before the view takes the focus for the click.
+  const forgetPlace = () => {
     shownPlace = undefined;
-  });
+  };
+  text.addEventListener("mousedown", forgetPlace, { capture: true });
   text.addEventListener("focus", () => {
     const place = shownPlace?.();
     shownPlace = undefined;
