@@ -29,6 +29,8 @@ const CitationPassageSchema = z.object({
   rects: z.array(LinkRectSchema),
   /** The cited lines of a text document, counted from 1. */
   lines: z.object({ start: z.number(), end: z.number() }).optional(),
+  /** What the agent was shown of a text document, in which those lines are, and the number of its first. */
+  shown: z.object({ first: z.number(), text: z.string() }).optional(),
   /** The cited block's id. */
   block: z.string().optional(),
   /** Where the block lies in the document's own addressing, once it has been found. */

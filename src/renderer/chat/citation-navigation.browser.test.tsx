@@ -77,6 +77,27 @@ test("a citation opens its document with all of its marks, and the strip steps t
   expect(focusedCitation.get()).toBeUndefined();
 });
 
+test("cited lines come with what the agent was shown of them, unless it has changed texts since", async () => {
+  const call = (toolName: string, result: string): ChatPart => ({
+    kind: "tool-call",
+    toolCallId: toolName,
+    toolName,
+    status: "ok",
+    result,
+  });
+  const answer: ChatPart = { kind: "text", text: "Yes [1](a.md#page=1&lines=3-3)." };
+  const read = call("read", "a.md, lines 2 to 3 of 3. a.md#page=1&lines=2-3\n2\tOne.\n3\tTwo.");
+  const lines = { start: 3, end: 3 };
+  const shownFor = async (...parts: ChatPart[]) => {
+    inJob();
+    transcript.append("a", { ...message("m", "assistant", ""), parts: [...parts, answer] });
+    await handleCitationClick({ pageIndex: 0, rects: [], lines }, "a.md");
+    return onScreen.get()?.citation?.shown;
+  };
+  expect(await shownFor(read)).toEqual({ first: 2, text: "One.\nTwo." });
+  expect(await shownFor(read, call("edit", "Done."))).toBeUndefined();
+});
+
 test("a citation of the document on a folded canvas unfolds it", async () => {
   const desktop = inJob();
   openFile("a.pdf", "pdf");

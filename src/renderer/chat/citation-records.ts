@@ -1,3 +1,5 @@
+import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
+import { findShownLines, type ShownLines } from "@kyr/agent-protocol/shown-lines.ts";
 import type { ConversationCitation } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
 import { groundingStateOf } from "@kyr/desktop-protocol/grounding.ts";
 import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
@@ -6,7 +8,7 @@ import { deskNow } from "../desk/desk-activity.ts";
 import { deskRoot } from "../desk/desk-listing.ts";
 import { workspaceDocumentPath } from "../desk/desk-state.ts";
 import { desktop } from "../shared/desktop.ts";
-import { selectedAgentId } from "../shared/selection.ts";
+import { chatMessages, selectedAgentId } from "../shared/selection.ts";
 import { createStore, derive } from "../shared/store.ts";
 
 // The selected job's citations of each document, and how one of them becomes a place for a viewer.
@@ -73,7 +75,35 @@ export async function resolveCitationPresentation(
       resolveCitationTarget(record.target, agentId, docPath, record === active),
     ),
   );
-  return { ...citations[activeIndex]!, citationId: active.id, marks: { citations, activeIndex } };
+  const shown = active.target.lines && linesShownBefore(active, active.target.lines);
+  return {
+    ...citations[activeIndex]!,
+    ...(shown && { shown }),
+    citationId: active.id,
+    marks: { citations, activeIndex },
+  };
+}
+
+/** Tools after which the agent may count the lines of a text by itself. */
+const CHANGES_TEXTS = /^(edit|write|bash)$/;
+
+/** What the agent was last shown of these lines before it cited them. */
+function linesShownBefore(
+  { messageId, partIndex, path }: ConversationCitation,
+  lines: LineRange,
+): ShownLines | undefined {
+  const messages = chatMessages.get();
+  const citing = messages.findIndex(({ id }) => id === messageId);
+  for (let index = citing; index >= 0; index--) {
+    const { parts } = messages[index]!;
+    for (const part of parts.slice(0, index === citing ? partIndex : undefined).reverse()) {
+      if (part.kind !== "tool-call" || part.status !== "ok") continue;
+      if (CHANGES_TEXTS.test(part.toolName)) return undefined;
+      const shown = typeof part.result === "string" && findShownLines(part.result, path, lines);
+      if (shown) return shown;
+    }
+  }
+  return undefined;
 }
 
 /** Gives a cited block its page and rectangles. One that is not found keeps those of its link. */

@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PDFDocument, PDFString } from "@cantoo/pdf-lib";
+import { findShownLines } from "@kyr/agent-protocol/shown-lines.ts";
 import { longPdf, paragraph, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { toolsOn } from "../testing/document-tools.ts";
@@ -68,6 +69,21 @@ test.each([
   ["edit", { path: "notes/a.md", oldText: "i", newText: "y" }, "stands in notes/a.md 4 times"],
 ])("%s %j fails: %s", async (name, args, message) => {
   await expect(toolsOn(CONTENTS).use(name, args)).rejects.toThrow(message);
+});
+
+test("what the agent was shown of a text is found again by the lines that it cites", async () => {
+  const { use } = toolsOn(CONTENTS);
+  const findIn = async (tool: string, args: object, name = "notes/a.md") =>
+    findShownLines(String(await use(tool, args)), name, { start: 3, end: 4 });
+  const text = "The deposit is 900 euros.\nIt is paid back.";
+  expect(await findIn("read", { path: "notes/a.md", from: 2 })).toEqual({
+    first: 2,
+    text: `\n${text}`,
+  });
+  const joined = { first: 3, text: text.replace("\n", " ") };
+  expect(await findIn("grep", { pattern: "900" })).toEqual(joined);
+  expect(await findIn("read", { path: "notes/a.md", from: 4 })).toBeUndefined();
+  expect(await findIn("read", { path: "notes/a.md" }, "a.md")).toBeUndefined();
 });
 
 test("a text of any size and origin is read by its lines", async () => {

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { computeReplacement, replacementsAround, resolveCitationLines } from "./source-ranges.ts";
+import {
+  citedLinesNow,
+  computeReplacement,
+  replacementsAround,
+  resolveCitationLines,
+} from "./source-ranges.ts";
 
 test.each([
   ["abc", "abc", null],
@@ -45,4 +50,27 @@ test("a citation without usable lines is refused", () => {
   expect(() => resolveCitationLines(10, {})).toThrow("citation has no line range");
   expect(() => resolveCitationLines(0, { lines: { start: 1, end: 1 } })).toThrow("of 0 lines");
   expect(() => resolveCitationLines(10, { lines: { start: 5, end: 3 } })).toThrow("lines 5–3");
+});
+
+const DRAFT = "# Rivers\n\nLead falls slowly.\nCadmium falls fast.\n\nFloods bring it back.\n";
+
+test.each([
+  ["as they were", DRAFT, [3, 4]],
+  ["below new ones", `---\ntitle: A\n---\n${DRAFT}`, [6, 7]],
+  ["above new ones", DRAFT.replace("Floods", "New.\n\nFloods"), [3, 4]],
+  [
+    "with more words",
+    DRAFT.replace("slowly", "very slowly, as we saw").replace("#", "A\n#"),
+    [4, 5],
+  ],
+  ["with others between", DRAFT.replace("Cadmium", "Zinc falls, too.\nCadmium"), [3, 5]],
+  ["at the end", "Lead falls slowly.\nCadmium falls fast.", [1, 2]],
+])("cited lines are found %s", (_, text, [start, end]) => {
+  const lines = { start: 3, end: 4 };
+  const found = { start, end };
+  expect(citedLinesNow({ lines, shown: { first: 1, text: DRAFT } }, text)).toEqual(found);
+  const part = "Lead falls slowly.\nCadmium falls fast.";
+  expect(citedLinesNow({ lines, shown: { first: 3, text: part } }, text)).toEqual(found);
+  const joined = { first: 3, text: part.replace("\n", " ") };
+  expect(citedLinesNow({ lines, shown: joined }, text)).toMatchObject({ start });
 });

@@ -102,6 +102,40 @@ function pieceAt(pieces: readonly string[], offset: number): number {
   return index < 0 ? pieces.length - 1 : index;
 }
 
+/** Stands for what is around a piece of a text. No line of a text is like it. */
+const AROUND = "\0\n";
+
+/** Where the cited lines are in a text that may have changed since the agent was shown them. */
+export function citedLinesNow(
+  { lines, shown }: Pick<CitationTarget, "lines" | "shown">,
+  text: string,
+): LineRange | undefined {
+  if (!lines || !shown) return lines;
+  const old = `${AROUND}${shown.text}\n${AROUND}`;
+  const lineNow = (line: number) => {
+    // Within the line, as others may have been added right before it.
+    const place = lineStart(old, line - shown.first + 1) + 1;
+    const before = replacementsAround(place, old, text).filter(({ from }) => from < place);
+    const now = before.reduce(
+      (sum, { from, to, insert }) => sum + insert.length - (Math.min(to, place) - from),
+      place,
+    );
+    return text.slice(0, now).split("\n").length;
+  };
+  const start = lineNow(lines.start);
+  // A search shows the lines of a passage as one.
+  const isJoined = shown.text.split("\n").length <= lines.end - shown.first;
+  const end = isJoined ? start + lines.end - lines.start : lineNow(lines.end);
+  return { start, end: Math.max(start, end) };
+}
+
+/** Where a line begins, counted from 0. */
+function lineStart(text: string, line: number): number {
+  let at = 0;
+  for (let left = line; left > 0; left--) at = text.indexOf("\n", at) + 1;
+  return at;
+}
+
 /** A citation's lines, clamped to those that the text has. Throws when it names none. */
 export function resolveCitationLines(
   lineCount: number,

@@ -15,7 +15,7 @@ import {
   NotUtf8Error,
   type SourceEncoding,
 } from "./source-encoding.ts";
-import { resolveCitationLines } from "./source-ranges.ts";
+import { citedLinesNow, resolveCitationLines } from "./source-ranges.ts";
 
 /** "open" records the file's revision as the base of later saves; "read-through" only reads. */
 export type LoadPurpose = "open" | "read-through";
@@ -160,7 +160,8 @@ function createHandle(
     caretLine: () => editor.cursor().line,
     moveCaret: editor.moveCaret,
     async showCitation(target) {
-      const lines = resolveCitationLines(editor.lineCount(), target);
+      const now = citedLinesNow(target, editor.getText());
+      const lines = resolveCitationLines(editor.lineCount(), { lines: now });
       options.showSource();
       editor.showLines(lines);
     },
