@@ -1,4 +1,4 @@
-import { PDFArray, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
+import { PDFArray, PDFBool, PDFDict, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import {
@@ -151,6 +151,27 @@ test("a choice is saved as its list has it, because some readers compare the byt
   expect(dict.lookup(PDFName.of("V"), PDFString).asBytes()).toEqual(
     options.lookup(1, PDFArray).lookup(0, PDFString).asBytes(),
   );
+});
+
+test("a ticked box brings the font of its mark where the form leaves the drawing to the reader", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const { acroForm } = pdf.getForm();
+    for (const key of ["DR", "DA"]) acroForm.dict.delete(PDFName.of(key));
+    acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+    for (const [{ dict }] of acroForm.getAllFields()) dict.delete(PDFName.of("DA"));
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ agree: true, plan: "monthly" });
+  const form = (await PDFDocument.load(pdf.export())).getForm();
+  const fonts = ["DR", "Font"].reduce(
+    (dict, key) => dict.lookup(PDFName.of(key), PDFDict),
+    form.acroForm.dict,
+  );
+  expect(String(fonts.lookup(PDFName.of("ZaDb")))).toContain("/BaseFont /ZapfDingbats");
+  for (const field of [form.getCheckBox("agree"), form.getRadioGroup("plan")]) {
+    expect(field.acroField.getWidgets()[0]!.getDefaultAppearance()).toContain("/ZaDb 0 Tf");
+  }
 });
 
 const text = { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" } as const;
