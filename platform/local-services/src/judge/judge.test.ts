@@ -201,6 +201,8 @@ describe("of a table's row", () => {
   const FEES_ROW = "in EUR | 2024 | 2025\nLegal fees | | 5,000";
   const REVENUE_ROW = "| Note | 2025 €'000 | 2024 €'000\nRevenue | 3 | 12,450 | 11,020";
   const CASH_ROW = "in CHF | 2025 | 2024\nFlüssige Mittel | 1'245'300.50 | 988'120.00";
+  const WAGES_ROW =
+    "No. | Account | Jan | Feb | Mar | Apr\n7000 | Wages | 7,058.14 | 6,771.25 | 4,344.05 | 1,672.41";
   /** As a cell of a Word document's table is shown. */
   const FEES_CELL = `${FEES_ROW}\n5,000`;
   const DEPOSIT_CELL = "Rent | 900 a month\nDeposit | 1,800 once\n1,800 once";
@@ -234,6 +236,9 @@ describe("of a table's row", () => {
     ["The table costs 199.19 with VAT.", "Tisch | 167,39 | 19 %"],
     ["The law firm received 5,000 euros for its advice.", "Frais juridiques 5 000"],
     ["Revenue came to €12.45 million.", "Umsatz (in Tsd. €) 12.450"],
+    ["Wages totalled 19,845.85 for the four months.", WAGES_ROW],
+    ["Wages were 18,173.44 in the first quarter.", WAGES_ROW],
+    ["On average, wages were 4,961.46 a month.", WAGES_ROW],
   ])("nothing speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
   });
@@ -266,6 +271,8 @@ describe("of a table's row", () => {
     ["Revenue was €13.5 million in 2025.", REVENUE_ROW],
     ["Revenue grew by 15% in 2025.", REVENUE_ROW],
     ["The company had CHF 1.35 million in cash.", CASH_ROW],
+    ["Wages were 18,273.44 in the first quarter.", WAGES_ROW],
+    ["The notice period is four months.", "Deposit | Notice\n1,800 | 3 months"],
     ["The seller insures the goods at his own expense.", `Topic | Rule\nTermination | ${NOTICE}`],
   ])("the row speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeLessThan(0.1);

@@ -10,6 +10,7 @@ const UNITS = [1, 1000, 1_000_000, 1_000_000_000];
 const ALL_UNITS = [...UNITS, 1 / 1000, 1 / 1_000_000];
 /** Each pair of a row's figures is looked at. */
 const MOST_FIGURES = 50;
+const MOST_ROWS = 50;
 
 const ROUNDED =
   /[~≈]|\d\s?(?:[kKmM]|[mb]n)(?![\p{L}\d])|(?<!\p{L})(?:about|around|roughly|approximately|nearly|almost|over|under|above|below|circa|ca|(?:more|less) than|at (?:least|most)|exceed(?:s|ed)?|rund|etwa|knapp|fast|gut|über|unter|mehr als|weniger als|environ|près de|plus de|moins de|około|prawie|ponad|poniżej)(?!\p{L})/iu;
@@ -19,6 +20,10 @@ const SHARE = /%|(?<!\p{L})(?:per ?cent|prozent|pour cent|procent|times|-?fach|f
 const YEAR = /(?<!\d)(?:19|20)\d\d(?![.,]?\d)/g;
 /** A quarter, half or year in short: "Q1" and "FY25". */
 const SHORT_PERIOD = /(?<![\p{L}\d])(?:[HQ][1-4]|FY\s?\d\d)(?![\p{L}\d])/gu;
+
+/** "Four months", which a row shows only by its columns. */
+const PERIOD_COUNT =
+  /(?<![\p{L}\d])[\p{L}\d]+[\s-](?:months?|quarters?|weeks?|years?|monate?n?|quartale?n?|wochen?|jahre?n?|mois|trimestres?|semaines?|miesi[ąę]c[ey]?)(?!\p{L})/giu;
 
 function withoutDates(text: string): string {
   return withDates(text, () => " ")
@@ -33,14 +38,17 @@ function withoutDates(text: string): string {
 export function areInRow(claim: string, row: string): boolean[] {
   // "The two payments" counts rows.
   const counts = row.split("\n").map((_, index) => String(index + 1));
+  const periods = row.search(PERIOD_COUNT) < 0 ? claim.match(PERIOD_COUNT) : undefined;
   const figures = {
     named: new Set([
       ...counts,
+      ...amountsIn(periods?.join(", ") ?? ""),
       ...amountsIn(row),
       ...datesInFigures(row),
       ...spelledFigures(row, languageOf(row)),
     ]),
     amounts: [...columnSumsOf(row), ...amountsIn(withoutDates(row)).map(Number)],
+    totals: row.split("\n", MOST_ROWS).flatMap(totalsOf),
     hasRates: row.includes("%"),
   };
   return amountsIn(withoutDates(claim)).map((figure) => mayComeFrom(figures, figure, claim));
@@ -50,7 +58,20 @@ export function areInRow(claim: string, row: string): boolean[] {
 interface RowFigures {
   named: ReadonlySet<string>;
   amounts: readonly number[];
+  totals: readonly number[];
   hasRates: boolean;
+}
+
+/** The sums and means of amounts that stand side by side in a row, such as those of a quarter's months. */
+function totalsOf(line: string): number[] {
+  const amounts = amountsIn(withoutDates(line)).slice(0, MOST_FIGURES).map(Number);
+  return amounts.flatMap((first, from) => {
+    let sum = first;
+    return amounts.slice(from + 1).flatMap((amount, at) => {
+      sum += amount;
+      return [sum, sum / (at + 2)];
+    });
+  });
 }
 
 const LONG_WORD = /\p{L}{4}/u;
@@ -82,10 +103,11 @@ function amountsIn(text: string): string[] {
 
 /**
  * Whether a figure is among those of a row as it stands there, in thousands, rounded, or worked out of two
- * others as their sum, difference, mean or share, or as an amount and its tax. An empty cell is a zero.
+ * others as their sum, difference, mean or share, or as an amount and its tax, or a sum or mean of several
+ * in a row. An empty cell is a zero.
  */
 function mayComeFrom(
-  { named, amounts, hasRates }: RowFigures,
+  { named, amounts, totals, hasRates }: RowFigures,
   figure: string,
   claim: string,
 ): boolean {
@@ -97,7 +119,7 @@ function mayComeFrom(
   const isNear = (other: number) =>
     units.some((unit) => Math.abs(Math.abs(other) * unit - value) < slack);
   const values = amounts.slice(0, MOST_FIGURES);
-  if (value === 0 || named.has(figure) || values.some(isNear)) return true;
+  if (value === 0 || named.has(figure) || [...values, ...totals].some(isNear)) return true;
   const isShare = SHARE.test(claim);
   return values.some((one, at) =>
     values.slice(at + 1).some((other) => {
