@@ -42,6 +42,8 @@ export const LiveBytesSchema = z.object({
   version: ExportVersionSchema,
   /** The page has read a newer revision of the file, which these bytes don't include. */
   isBehindDisk: z.boolean().optional(),
+  /** Nothing stands in the document. */
+  isEmpty: z.boolean().optional(),
 });
 export type LiveBytes = z.infer<typeof LiveBytesSchema>;
 

@@ -154,7 +154,11 @@ export const DESKTOP_METHODS = {
   saveOpenDocument: core(
     paddedTuple([
       z
-        .strictObject({ overwrite: DiskRevisionSchema.optional(), docPath: path.optional() })
+        .strictObject({
+          overwrite: DiskRevisionSchema.optional(),
+          docPath: path.optional(),
+          isUnasked: z.boolean().optional(),
+        })
         .optional(),
     ]),
   )<result.SaveOutcome | null>(),

@@ -97,7 +97,9 @@ export class KeptEdits {
       },
       areGivenUp,
       keep: async (live, base) => {
-        if (!areGivenUp()) await this.#keep(key, { root, path }, editor, live, base);
+        // Nothing would be lost with an empty document, and an earlier copy may have its text.
+        if (!areGivenUp() && !live.isEmpty)
+          await this.#keep(key, { root, path }, editor, live, base);
       },
       noteSaved: (version) => {
         this.#settled.set(source, { generation, version });

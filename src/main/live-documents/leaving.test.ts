@@ -31,6 +31,8 @@ const CHANGED = "a.md has changed on disk. Saving replaces that version.";
 const GONE = "a.md can't be saved (it was deleted or moved).";
 const PROTECTED =
   "a.md can't be saved (it is read-only). Saving puts a copy with your edits beside it.";
+const EMPTIED =
+  'Everything in a.md was deleted. "Save" empties the file, "Discard" keeps its text.';
 const change = (file: string) => writeFileSync(file, "theirs");
 const remove = (file: string) => rmSync(file);
 const protect = (file: string) => chmodSync(file, 0o444);
@@ -49,6 +51,23 @@ test.for<[string, (file: string) => void, UnsavedChangesAnswer[], string[], stri
   expect(app.problems()).toEqual(problems);
   expect(app.read()).toBe(content);
 });
+
+test.for<[UnsavedChangesAnswer, string, string]>([
+  ["save", "settled", ""],
+  ["discard", "settled", "old"],
+  ["cancel", "kept", "old"],
+])(
+  "whose text was all deleted is asked before the file loses it too: %s",
+  async ([answer, status, content]) => {
+    const app = await editing(answer);
+    app.ui.type("");
+    expect(await app.services.saveOnScreen({ isUnasked: true })).toBeNull();
+    expect(await app.leaving.settle({ mayAsk: false })).toEqual({ status: "needs-consent" });
+    expect(app.read()).toBe("old");
+    expect(await app.leave()).toBe(status);
+    expect([app.problems(), app.read()]).toEqual([[EMPTIED], content]);
+  },
+);
 
 test("edits of a read-only file are saved in a copy, unless its folder is read-only too", async () => {
   const app = await editing("save", "save");

@@ -29,6 +29,7 @@ import { createBeside } from "./recovered-edits.ts";
 import {
   describeSlowSave,
   EditsGivenUpError,
+  EmptiedError,
   explainSaveFailure,
   isWriteProtected,
 } from "./save-problems.ts";
@@ -167,7 +168,7 @@ async function settleMount(
   { mayAsk, returnsConflicts = !mayAsk }: LeavingOptions,
 ): Promise<"saved" | "discarded" | SettleOutcome> {
   const { docPath } = mount.announcement;
-  let save: () => Promise<SaveResult> = () => saveMount(host, mount);
+  let save: () => Promise<SaveResult> = () => saveMount(host, mount, { isUnasked: isAutosaved });
   let problem: string | undefined;
   let savesCopy = false;
   const giveUp = async () => {
@@ -193,7 +194,8 @@ async function settleMount(
       save = () => saveMount(host, mount, { overwrite: disk });
       problem = `${basename(docPath)} has changed on disk. Saving replaces that version.`;
     } catch (error) {
-      if (!mayAsk) throw explainSaveFailure(docPath, error);
+      if (error instanceof EmptiedError) save = () => saveMount(host, mount);
+      else if (!mayAsk) throw explainSaveFailure(docPath, error);
       if (isMissing(error)) save = () => recreate(host, mount);
       problem = describeError(explainSaveFailure(docPath, error));
       if (isWriteProtected(error) && !savesCopy) {

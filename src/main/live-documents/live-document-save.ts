@@ -29,6 +29,7 @@ import type { DocumentSource } from "./page-document-source.ts";
 import {
   describeSlowSave,
   EditsGivenUpError,
+  EmptiedError,
   explainSaveFailure,
   SaveRefusedError,
 } from "./save-problems.ts";
@@ -65,6 +66,11 @@ export interface SaveOptions {
   overwrite?: DiskRevision | undefined;
   /** One of the documents in a canvas page. */
   docPath?: string | undefined;
+  /**
+   * Nobody has asked for this save, so it doesn't replace a file by an empty document. Its text would be
+   * lost with the editor's history, and there is nothing in the editor that could be lost meanwhile.
+   */
+  isUnasked?: boolean | undefined;
 }
 
 /** How the save of an open document ended. */
@@ -83,6 +89,8 @@ interface Commit {
   bytes: Uint8Array;
   /** The bytes lack what the file has, whatever their base says. */
   isBehindDisk?: boolean | undefined;
+  /** The person has deleted everything, and nobody has asked to save that. */
+  isEmptied?: boolean | undefined;
   guard: SaveGuard;
   /** Whether the person has given up what the bytes hold. It is then not written any more. */
   areGivenUp?(): boolean;
@@ -155,6 +163,7 @@ async function commitSaveUnlocked(
       : disk === guard.base?.revision && !isBehind;
     if (!isExpected) return { status: "conflict", disk };
   }
+  if (commit.isEmptied) throw new EmptiedError(docPath);
 
   if (await isReadOnly(path))
     throw new SaveRefusedError(`"${docPath}" is read-only. Nothing was written.`, "EROFS");
@@ -251,7 +260,7 @@ export async function saveOnScreen(
     const saving = saveMount(host, mount, options);
     return await withinTime(saving, SAVE_PATIENCE_MS, describeSlowSave(docPath));
   } catch (cause) {
-    if (cause instanceof EditsGivenUpError) return null;
+    if (cause instanceof EditsGivenUpError || cause instanceof EmptiedError) return null;
     throw explainSaveFailure(docPath, cause);
   }
 }
@@ -263,17 +272,17 @@ export async function saveOnScreen(
 export async function saveMount(
   host: SaveServices,
   mount: Mount,
-  { overwrite }: SaveOptions = {},
+  { overwrite, isUnasked = false }: SaveOptions = {},
 ): Promise<LiveSaveOutcome> {
   // The person may give them up while the save waits for its turn.
   const edits = await editsInHand(host, mount);
   const save = () => {
-    const saving = writeEdits(host, mount, edits, overwrite);
+    const saving = writeEdits(host, mount, edits, { overwrite, isUnasked });
     void keepWhileSlow(host, mount, edits, saving);
     return saving;
   };
   // Where a folder hangs, each further save would only hang too.
-  return overwrite === undefined ? host.saves.run(edits.key, save) : save();
+  return overwrite === undefined ? host.saves.run(`${edits.key} ${isUnasked}`, save) : save();
 }
 
 /** From the moment a save takes long, keeps what is typed while it goes on. */
@@ -345,7 +354,7 @@ async function writeEdits(
   host: SaveServices,
   mount: Mount,
   edits: EditsInHand,
-  overwrite: DiskRevision | undefined,
+  { overwrite, isUnasked }: SaveOptions,
 ): Promise<LiveSaveOutcome> {
   let hasEnded = false;
   try {
@@ -369,6 +378,7 @@ async function writeEdits(
       docPath,
       bytes: live.bytes,
       isBehindDisk: live.isBehindDisk,
+      isEmptied: isUnasked && live.isEmpty,
       guard: { kind: "held", holder: source, base, overwrite },
       areGivenUp: edits.areGivenUp,
       beforeOverwriting: keep,

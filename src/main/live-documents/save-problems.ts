@@ -30,6 +30,15 @@ export class EditsGivenUpError extends Error {
   }
 }
 
+/** The person has deleted all that stood in a document, and hasn't asked to save that. */
+export class EmptiedError extends Error {
+  constructor(docPath: string) {
+    super(
+      `Everything in ${basename(docPath)} was deleted. "Save" empties the file, "Discard" keeps its text.`,
+    );
+  }
+}
+
 /** Whether a save failed because nobody may write the file. */
 export function isWriteProtected(error: unknown): boolean {
   return hasCode(error, "EROFS", "EACCES", "EPERM");

@@ -73,7 +73,8 @@ class TestEditor {
   async #answer(request: TavriLiveDocumentRequest): Promise<unknown> {
     const since = request.op === "dirty" ? (request.since ?? -1) : -1;
     const dirty = this.changes > Math.max(this.savedAt, since);
-    const readBytes = { bytes: Buffer.from(this.text), version: this.changes };
+    const bytes = Buffer.from(this.text);
+    const readBytes = { bytes, version: this.changes, isEmpty: this.text === "" };
     await this.beforeAnswer(request.op);
     if (request.op === "markSaved") this.savedAt = request.version;
     return { dirty, readBytes, attention: { tool: "typing" } }[request.op as string] ?? null;

@@ -111,7 +111,7 @@ test("Word files and PDFs come back to their tabs as they were, and everything i
   await eventually(async () => expect(versionsAdded(original, bytesOf("lease.pdf"))).toBe(2));
 });
 
-test("who empties a document and closes its tab can take that back when it is open again", async () => {
+test("who empties a document is asked before it is saved, and can take that back when it is open again", async () => {
   const work = await workOn({
     "notes.md": "Owls.",
     "letter.docx": docxOf([paragraph("Owls.")]),
@@ -133,8 +133,12 @@ test("who empties a document and closes its tab can take that back when it is op
     await clickInDocument(editor);
     await window.keyboard.press("ControlOrMeta+a");
     await window.keyboard.press("Delete");
-    await expect.poll(text).toBe("");
     await person.button(`Close tab "${name}"`).click();
+    const question = window.getByRole("alertdialog", { name: `Save changes to ${name}?` });
+    await question.getByText(`Everything in ${name} was deleted.`, { exact: false }).waitFor();
+    expect(await text()).toBe("Owls.");
+    await question.getByRole("button", { name: "Save" }).click();
+    await expect.poll(text).toBe("");
     await page.getByRole("tab", { name }).waitFor({ state: "detached" });
     await agent("open_document", { path: name });
     await clickInDocument(editor);

@@ -41,11 +41,13 @@ export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
 
 /**
  * Saves the document on screen. `overwrite` names a disk revision that may be lost, and `docPath` one of
- * the documents in a canvas page. Rejects on failure.
+ * the documents in a canvas page. A save that is unasked leaves out a document whose text was all deleted.
+ * Rejects on failure.
  */
 export async function saveOpenDocument(options?: {
   overwrite?: DiskRevision;
   docPath?: string | undefined;
+  isUnasked?: boolean;
 }): Promise<PageSaveOutcome> {
   if (isInConflict()) return "refused";
   const document = loadedDocument();
@@ -122,13 +124,13 @@ export function secureEdits(): void {
   const mount = onScreen.get();
   if (!mount || mount.autosave) return;
   const canSave = mount.document && !isInConflict();
-  if (canSave && mount.hasFailedSave) saveOpenDocument().catch(ignore);
+  if (canSave && mount.hasFailedSave) saveOpenDocument({ isUnasked: true }).catch(ignore);
   else desktop().keepEdits().catch(ignore);
 }
 
 async function autosave(document: MountedDocument): Promise<void> {
   const state = await desktop().openDocumentDirty();
-  if (state?.dirty) await saveOpenDocument();
+  if (state?.dirty) await saveOpenDocument({ isUnasked: true });
   else updateOnScreen(document, { unsavedChanges: state?.dirty });
 }
 

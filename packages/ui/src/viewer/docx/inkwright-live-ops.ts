@@ -1,6 +1,7 @@
 import type { LiveBytes } from "@kyr/desktop-protocol/ipc.ts";
 import { HandlerSet } from "@kyr/node-kit/handler-set.ts";
 import { createExportingLiveOps } from "../shared/viewer-handle.ts";
+import { draftReader } from "./inkwright-drafts.ts";
 import type { InkwrightDocument, InkwrightEditor } from "./inkwright-engine.ts";
 
 /** Counts a Word editor's edits and serves its bytes. Loading another document counts as an edit. */
@@ -55,6 +56,11 @@ export function liveDocumentOps(
     return version > since ? { bytes: await editor.exportWithComments(), version } : null;
   }
 
+  async function readBytes(): Promise<LiveBytes> {
+    const [content, isEmpty] = await Promise.all([live.readBytes(), isEmptied(counted)]);
+    return { ...content, ...(isEmpty && { isEmpty }) };
+  }
+
   function onLoad(): void {
     const previous = announced;
     announced = editor.currentDocument();
@@ -64,7 +70,7 @@ export function liveDocumentOps(
   editor.on("content.change", onChange);
   editor.on("document.load", onLoad);
   return {
-    live: { ...live, readComments },
+    live: { ...live, readBytes, readComments },
     /** Returns a function that removes the listener. */
     onEdited: (listener: () => void) => listeners.add(listener),
     /** Shows a newer version from disk, which counts as no edit. */
@@ -79,4 +85,15 @@ export function liveDocumentOps(
       editor.off("document.load", onLoad);
     },
   };
+}
+
+/** Whether the text of a document has neither words nor tables. */
+function isEmptied(document: InkwrightDocument): Promise<boolean> {
+  return draftReader(document)((draft) =>
+    draft
+      .body()
+      .content()
+      .blocklevels()
+      .every((block) => block.type === "paragraph" && block.asTextView().getPlainText() === ""),
+  );
 }

@@ -116,11 +116,12 @@ export function createTextLiveOps(source: TextLiveSource): LiveOps {
     },
     async readBytes() {
       const at = source.changeCount();
+      const text = source.currentText();
       const bytes =
         at === 0 && isFromFile
           ? await source.readOriginal()
-          : encodeSource(source.currentText(), source.encoding());
-      return { bytes, version: issue(at) };
+          : encodeSource(text, source.encoding());
+      return { bytes, version: issue(at), ...(text.trim() === "" && { isEmpty: true }) };
     },
   };
 }
