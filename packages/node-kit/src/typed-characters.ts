@@ -1,3 +1,5 @@
+import { normalized } from "./normalized.ts";
+
 /** What a typesetter has several of and a keyboard only one. */
 const QUOTES_AND_SPACES: Record<string, string> = {
   "'": "‘’‚‛",
@@ -24,34 +26,52 @@ export function asTyped(text: string, { keepsLongDashes = false } = {}): string 
 
 const SOFT_HYPHEN = "\u00ad";
 
+/** Soft hyphens, which nobody sees, and letters whose accents are characters of their own. */
+const UNSEEN_DIFFERENCES = /\u00ad|\p{L}\p{M}+/gu;
+
 /**
  * The places where a text has these words, whether typed or typeset, one after the other. A space stands for
- * a tab as well, and soft hyphens, which nobody sees, may stand between their letters.
+ * a tab as well, and soft hyphens may stand between their letters.
  */
 export function* placesOf(words: string, text: string): Generator<{ start: number; end: number }> {
-  const plain = (each: string) => asTyped(each).replaceAll("\t", " ");
-  const wanted = plain(words).replaceAll(SOFT_HYPHEN, "");
+  const wanted = asSeen(words).searched;
   if (wanted === "") return;
-  const typed = plain(text);
-  const searched = typed.replaceAll(SOFT_HYPHEN, "");
-  let passed = 0;
-  let offset = 0;
-  /** The offset in the text of a character that is searched. Has to be asked for in rising order. */
-  const offsetOf = (index: number) => {
-    if (searched.length === typed.length) return index;
-    for (; passed < index || typed[offset] === SOFT_HYPHEN; offset++) {
-      if (typed[offset] !== SOFT_HYPHEN) passed++;
+  const { searched, changes } = asSeen(text);
+  let [next, shift] = [0, 0];
+  /** Where a place of the searched text is in the text. Has to be asked for in rising order. */
+  const offsetOf = (place: number, isEnd: boolean) => {
+    for (; next < changes.length; next++) {
+      const { end, length, removed } = changes[next]!;
+      // The last letter doesn't take the soft hyphen behind it along.
+      if (end > place || (end === place && isEnd && length === 0)) break;
+      shift += removed;
     }
-    return offset;
+    return place + shift;
   };
   for (
     let at = searched.indexOf(wanted);
     at >= 0;
     at = searched.indexOf(wanted, at + wanted.length)
   ) {
-    const start = offsetOf(at);
-    yield { start, end: offsetOf(at + wanted.length - 1) + 1 };
+    yield { start: offsetOf(at, false), end: offsetOf(at + wanted.length, true) };
   }
+}
+
+/** A text as it is searched, and what became shorter there. */
+function asSeen(text: string) {
+  const changes: { end: number; length: number; removed: number }[] = [];
+  let shift = 0;
+  const searched = asTyped(text)
+    .replaceAll("\t", " ")
+    .replace(UNSEEN_DIFFERENCES, (found, at: number) => {
+      const seen = found === SOFT_HYPHEN ? "" : normalized(found, "NFC");
+      const { length } = seen;
+      const removed = found.length - length;
+      if (removed !== 0) changes.push({ end: at - shift + length, length, removed });
+      shift += removed;
+      return seen;
+    });
+  return { searched, changes };
 }
 
 /** The first quoted words, with the spaces that some languages have inside the marks. */

@@ -8,6 +8,7 @@ test.each([
   ["the cat sat", "the dog sat", [{ prefix: "the ", old: "cat", segments: plain("dog") }]],
   ["a b c", "a x y c", [{ old: "b", segments: plain("x y"), anchor: null }]],
   ["a b\tc d", "a x\ty d", [{ old: "b" }, { prefix: "a b\t", old: "c" }]],
+  ["la fore\u0302t verte", "la forêt bleue", [{ prefix: "la fore\u0302t ", old: "verte" }]],
   ["one two three", "one three", [{ prefix: "one ", old: "two ", segments: [] }]],
   [
     "the cat",

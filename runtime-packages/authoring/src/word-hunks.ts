@@ -1,4 +1,5 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { normalized } from "@kyr/node-kit/normalized.ts";
 import { asTypedFigures, figuresOnTheLine, piecesByHeight } from "@kyr/node-kit/raised-figures.ts";
 import { asTyped, placesOf, typesetLike, withMarksOf } from "@kyr/node-kit/typed-characters.ts";
 import type { InlineRun } from "./edit-lines.ts";
@@ -110,7 +111,7 @@ function withItsCharacters(old: string, written: string): string {
 
 /** By this a word is recognised, however it was typed. */
 function comparable(token: string): string {
-  return asTypedFigures(asTyped(token, { keepsLongDashes: true }));
+  return asTypedFigures(asTyped(normalized(token, "NFC"), { keepsLongDashes: true }));
 }
 
 /**

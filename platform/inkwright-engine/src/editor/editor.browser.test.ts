@@ -782,6 +782,8 @@ test.each([
   ["10 000 € a", "10\u00a0000 €\u00a0a year"],
   ['tenant\'s "own"', "the tenant’s “own” risk"],
   ["applies to all", [run("applies"), noteReference(2), run(" to all")]],
+  ["forê", "fore, for, fore\u0302t"],
+  ["fore", "fore, for, fore\u0302t"],
 ])("find takes what is typed, %s, for what a document has in its place", async (typed, text) => {
   const { select } = await mountEditor(
     docxOf([paragraph(text)], { footnotes: note(2, "Except for one.") }),

@@ -24,12 +24,16 @@ const VARIANTS: readonly [typed: RegExp, pattern: string][] = [
 /** Note marks, objects and soft hyphens, which may stand anywhere in the words that are looked for. */
 const PASSED_OVER = `[${OBJECT_CHARACTER}\u00ad]*`;
 
+/** An accent that is a character of its own, as in text from a Mac. Its letter isn't found without it. */
+const NO_ACCENT = "(?![\u0300-\u036f])";
+
 function patternOf(query: string): RegExp {
-  const characters = Array.from(
-    query,
-    (typed) => VARIANTS.find(([variant]) => variant.test(typed))?.[1] ?? RegExp.escape(typed),
-  );
-  return new RegExp(characters.join(PASSED_OVER), "giu");
+  const characters = Array.from(query.normalize(), (typed) => {
+    const variant = VARIANTS.find(([variants]) => variants.test(typed))?.[1];
+    const spellings = new Set([typed, typed.normalize("NFD")]);
+    return variant ?? `(?:${Array.from(spellings, RegExp.escape).join("|")})`;
+  });
+  return new RegExp(characters.join(PASSED_OVER) + NO_ACCENT, "giu");
 }
 
 /** The bar for case-insensitive text search. The current match is the selection. */
