@@ -178,7 +178,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     case "remove":
       for (const target of op.targets) {
         check(target);
-        body.removeElement(target.path.index);
+        body.removeWithSpace(target.path.index);
       }
       return op.targets.length;
   }

@@ -571,6 +571,50 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   expect(new Set(empty)).toEqual(new Set(["<w:pPr><w:keepNext/></w:pPr>"]));
 });
 
+test.each<[string[], removed: string[], now: string]>([
+  [SPACED, ["Work"], "2.||Signed|Ann"],
+  [SPACED, ["Pay"], "1.||Signed|Ann"],
+  [LETTER, ["Ann"], "Here||Please"],
+  [SECTIONS, ["Work", "long"], "§|It"],
+  [SECTIONS, ["long"], "§||§|It"],
+  [BELOW_TITLES, ["Work", "long", "hard"], "§||(1)|"],
+])("a removed paragraph leaves no more space than there was: %#", async (body, removed, now) => {
+  for (const options of [{}, { propose: true, author: "Ada" }]) {
+    const document = await opened(
+      body.map((each) => (each.startsWith("<") ? each : paragraph(each))),
+    );
+    const ids = [];
+    for (const words of removed) ids.push(await idOf(document, words));
+    expect((await document.removeBlocks(ids, options)).count).toBe(ids.length);
+    if (options.propose) await document.acceptRevisions({ author: "Ada" });
+    const paragraphs = await paragraphsOf(document);
+    expect(paragraphs.map(({ text }) => text.split(" ")[0]).join("|")).toBe(now);
+  }
+});
+
+test.each<[keyof typeof CONTRACTS, removed: string[], written: string, shown: string[]]>([
+  ["decimal", ["Pay", "Amount"], "2. Wages\n2.1 Sum", ["2 Wages", "2.1 Sum"]],
+  ["decimal", ["Hours"], "1.1 Shifts", ["1.1 Shifts"]],
+  ["typed", ["England"], "8.1 Wales", ["8.1\tWales"]],
+])("in %s numbering, what replaces %j is numbered like it", async (name, removed, ...rest) => {
+  const [written, shown] = rest;
+  const [body, parts] = CONTRACTS[name];
+  const document = await opened([...body], parts);
+  const before = await paragraphsOf(document);
+  const at = before.findIndex(({ text }) => text.includes(removed[0]!));
+  const options = { propose: true, author: "Ada" };
+  const ids = [];
+  for (const words of removed) ids.push(await idOf(document, words));
+  await document.removeBlocks(ids, options);
+  await document.insertBlocks(written, { after: await idOf(document, removed.at(-1)!) }, options);
+  await document.acceptRevisions({ author: "Ada" });
+  const now = await paragraphsOf(document);
+  expect(now.slice(at, at + shown.length).map(({ text }) => text)).toEqual(shown);
+  expect(now.map(({ properties }) => properties)).toEqual(
+    before.map(({ properties }) => properties),
+  );
+});
+
 test("a line between paragraphs is no space that separates them", async () => {
   const document = await opened([paragraph("Ann Berg"), RULE, paragraph("Here is the lease.")]);
   await document.insertBlocks(LONG, { at: "end" });

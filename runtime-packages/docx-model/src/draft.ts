@@ -26,6 +26,8 @@ export interface Container {
   /** Inserts what somebody wrote, so that it looks like its neighbours, and returns where it stands. */
   addWritten(at: number, blocks: readonly WrittenBlock[]): BlockRange;
   removeElement(at: number): void;
+  /** Removes a block, and the empty paragraphs that separated it from its neighbours. */
+  removeWithSpace(at: number): void;
 }
 
 /** A paragraph as somebody wrote it. */

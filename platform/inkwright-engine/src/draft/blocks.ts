@@ -23,7 +23,7 @@ import type { XmlElement } from "../xml/tree.ts";
 import { continuationAt } from "./continuations.ts";
 import { kindOfBlock } from "./kinds.ts";
 import { listNumbersOf } from "./list-numbers.ts";
-import { separateNew } from "./separation.ts";
+import { separateNew, spacesOf } from "./separation.ts";
 import { textViewOf } from "./text-view.ts";
 import type { BlockRange, Container, Paragraph, Table } from "./types.ts";
 import type { Reference, Workspace } from "./workspace.ts";
@@ -56,6 +56,18 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       return item && item.numId === itemOf(given)?.numId && item.level === level;
     });
     return peer ?? given;
+  }
+
+  function remove(at: number, companionsOf: (block: XmlElement) => readonly XmlElement[]): void {
+    checkPosition(at, blocks().length - 1);
+    const block = blocks()[at]!;
+    const keys = new Set([block, ...companionsOf(block)].map(({ key }) => key));
+    workspace.update((state) => {
+      const shorter = updateElement(state, reference.element.key, (container) =>
+        deleteBlocks(container, keys, editing),
+      );
+      return withKeptComments(state, withoutOrphanedNotes(state, shorter));
+    });
   }
 
   const handle: Container = {
@@ -98,15 +110,9 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       });
       return tableHandle(workspace, workspace.refer(table));
     },
-    removeElement(at) {
-      checkPosition(at, blocks().length - 1);
-      const keys = new Set([blocks()[at]!.key]);
-      const remove = (container: XmlElement) => deleteBlocks(container, keys, editing);
-      workspace.update((state) => {
-        const shorter = updateElement(state, reference.element.key, remove);
-        return withKeptComments(state, withoutOrphanedNotes(state, shorter));
-      });
-    },
+    removeElement: (at) => remove(at, () => []),
+    removeWithSpace: (at) =>
+      remove(at, (block) => spacesOf(workspace.settled(), workspace.read(reference), block)),
     restartList(at) {
       const [item] = paragraphsIn({ index: at, count: 1 });
       const { state, change } = restartList(workspace.settled(), workspace.read(item!));

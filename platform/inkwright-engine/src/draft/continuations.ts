@@ -1,11 +1,13 @@
 // Where a new paragraph belongs in the numbering of a document, automatic or typed. One rule holds for both:
 // it goes on from the paragraph whose number comes before its own, and looks like it.
 import { BULLETS, isRunningText, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { isGone, mapWithin } from "../edits/blocks.ts";
+import { updateElement } from "../edits/rewrite.ts";
 import { blocksOf } from "../model/blocks.ts";
 import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
-import { liveTextOf } from "../model/pieces.ts";
+import { liveTextOf, plainTextOf } from "../model/pieces.ts";
 import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -40,6 +42,28 @@ export function continuationAt(
   at: number,
   text: string,
   level?: number,
+): Continuation | null {
+  const blocks = blocksOf(container);
+  const live = blocks.filter((block) => !isGone(block));
+  if (live.length === blocks.length) return continuationIn(state, container, at, text, level);
+  // What replaces a deleted clause gets its number, which the deleted one still counts.
+  let rest = container;
+  const accepted = updateElement(state, container.key, (whole) => {
+    rest = mapWithin(whole, (block) => (isGone(block) ? [] : block));
+    return rest;
+  });
+  const place = blocks.slice(0, at).filter((block) => !isGone(block)).length;
+  const found = continuationIn(accepted, rest, place, text, level);
+  if (found) return { ...found, from: blocks.indexOf(live[found.from]!) };
+  return continuationIn(state, container, at, text, level);
+}
+
+function continuationIn(
+  state: PackageState,
+  container: XmlElement,
+  at: number,
+  text: string,
+  level: number | undefined,
 ): Continuation | null {
   const point = typedPointAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
@@ -163,7 +187,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   for (let from = at - 1; from >= 0; from--) {
     const item = items[from];
     if (!item) {
-      if (blocks[from]!.name === "w:p") yield* typedNumbers(liveTextOf(blocks[from]!), from, above);
+      if (blocks[from]!.name === "w:p") yield* typedNumbers(textOf(blocks[from]!), from, above);
       continue;
     }
     const { numId, level } = item;
@@ -211,7 +235,7 @@ function* numbersBelow(
   const lists = new Set<string>();
   for (let from = at; from < blocks.length; from++) {
     const [block, item] = [blocks[from]!, items[from]];
-    const typed = block.name === "w:p" && !item && typedIn(liveTextOf(block));
+    const typed = block.name === "w:p" && !item && typedIn(textOf(block));
     if (item && !lists.has(item.numId)) {
       lists.add(item.numId);
       const number = numberOf(item, true);
@@ -220,6 +244,11 @@ function* numbersBelow(
       yield waysToWrite(number, { from, depth: item.level, restarts });
     } else yield typed ? [possibleOf(typed, from, { replaces: true })] : [];
   }
+}
+
+/** The text of a paragraph, also of one that is deleted as a whole. */
+function textOf(paragraph: XmlElement): string {
+  return isGone(paragraph) ? plainTextOf(paragraph) : liveTextOf(paragraph);
 }
 
 function isRepeatedIn(numbers: ReadonlyMap<number, string>, number: string): boolean {

@@ -1,6 +1,6 @@
 // Many documents separate their clauses, or only some kinds of paragraphs, by empty ones. A new paragraph is
-// separated from its neighbours as the nearest two of the same kinds are.
-import { insertBlocks, mapWithin } from "../edits/blocks.ts";
+// separated from its neighbours as the nearest two of the same kinds are, and a deleted one takes its space along.
+import { insertBlocks, isGone, mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { isBlank, paragraphLike } from "../edits/look.ts";
 import { blocksOf } from "../model/blocks.ts";
@@ -8,6 +8,42 @@ import type { PackageState } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
 import { kindOfBlock } from "./kinds.ts";
 import type { BlockRange } from "./types.ts";
+
+/** A block that one sees, or the end, with the empty paragraphs above it. */
+interface Separated {
+  block: XmlElement | undefined;
+  at: number;
+  spaces: readonly XmlElement[];
+}
+
+/** What is deleted counts as if that were accepted. */
+function separatedIn(state: PackageState, blocks: readonly XmlElement[]): Separated[] {
+  const found: Separated[] = [];
+  let spaces: XmlElement[] = [];
+  for (const [at, block] of [...blocks, undefined].entries()) {
+    if (block && isGone(block)) continue;
+    if (block?.name === "w:p" && isBlank(state, block)) spaces.push(block);
+    else {
+      found.push({ block, at, spaces });
+      spaces = [];
+    }
+  }
+  return found;
+}
+
+/** The empty paragraphs that go with a block, so that its neighbours are as far apart as they were from it. */
+export function spacesOf(
+  state: PackageState,
+  container: XmlElement,
+  block: XmlElement,
+): readonly XmlElement[] {
+  const all = separatedIn(state, blocksOf(container));
+  const index = all.findIndex((each) => each.block === block);
+  const [above, below] = [all[index]?.spaces ?? [], all[index + 1]?.spaces ?? []];
+  if (index === 0) return below;
+  const isLast = all[index + 1]?.block === undefined;
+  return isLast && below.length === 0 ? above : below.slice(0, above.length);
+}
 
 /**
  * Separates new paragraphs from each other and from those around them, and returns where they stand then. What was
@@ -21,22 +57,29 @@ export function separateNew(
 ): { container: XmlElement; range: BlockRange } {
   const added = blocksOf(container).slice(index, index + count);
   const old = blocksOf(container).toSpliced(index, count);
-  const isEmpty = old.map((block) => block.name === "w:p" && isBlank(state, block));
-  if (!isEmpty.includes(true)) return { container, range: { index, count } };
-  const top = isEmpty.slice(0, index).lastIndexOf(false) + 1;
-  const next = isEmpty.indexOf(false, index);
-  const bottom = next < 0 ? old.length : next;
-  const spaceBetween = spacingOf(state, old, isEmpty, index);
-  const shown = [old[top - 1], ...added, old[bottom]];
-  const spaces = shown.slice(1).map((lower, at) => spaceBetween(shown[at], lower));
-  const [above, below] = [spaces[0], spaces.at(-1)];
-  const isAtEnd = next < 0 && above === 0;
+  const all = separatedIn(state, old);
+  const model = all.findLast(({ at, spaces }) => at <= index && spaces.length > 0)?.spaces[0];
+  const space = model ?? all.find(({ spaces }) => spaces.length > 0)?.spaces[0];
+  if (!space) return { container, range: { index, count } };
+
+  const next = all.findIndex(({ at }) => at >= index);
+  const [upper, lower] = [all[next - 1], all[next]!];
+  const spaceBetween = spacingOf(state, all, index);
+  const shown = [upper?.block, ...added, lower.block];
+  const wanted = shown.slice(1).map((block, at) => spaceBetween(shown[at], block));
+  const [above, below] = [wanted[0], wanted.at(-1)];
+  const isAtEnd = !lower.block && above === 0;
+  const [top, bottom] = [(upper?.at ?? -1) + 1, lower.at];
   const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
-  const present = [at - top, ...Array<number>(count - 1).fill(0), bottom - at];
-  const model = old[isEmpty.lastIndexOf(true, index)] ?? old[isEmpty.indexOf(true)]!;
-  const written = spaces.flatMap((space = 0, place) => {
-    const missing = Math.max(0, space - present[place]!);
-    const empty = Array.from({ length: missing }, () => paragraphLike(model, "", editing));
+  const presentAbove = lower.spaces.filter((each) => old.indexOf(each) < at).length;
+  const present = [
+    presentAbove,
+    ...added.slice(1).map(() => 0),
+    lower.spaces.length - presentAbove,
+  ];
+  const written = wanted.flatMap((spaces = 0, place) => {
+    const missing = Math.max(0, spaces - present[place]!);
+    const empty = Array.from({ length: missing }, () => paragraphLike(space, "", editing));
     return [...empty, ...added.slice(place, place + 1)];
   });
   const keys = new Set(added.map(({ key }) => key));
@@ -51,31 +94,32 @@ export function separateNew(
  * Returns a function that tells how many empty paragraphs belong between two blocks, or nothing where none of the
  * others tell. The nearest ones count.
  */
-function spacingOf(
-  state: PackageState,
-  blocks: readonly XmlElement[],
-  isEmpty: readonly boolean[],
-  near: number,
-) {
+function spacingOf(state: PackageState, all: readonly Separated[], near: number) {
   const kindOf = cached((block: XmlElement) => kindOfBlock(state, block));
-  const shown = Array.from(blocks.keys()).filter((at) => !isEmpty[at]);
-  const pairs = shown
-    .slice(1)
-    .map((at, before) => ({ at, above: shown[before]! }))
-    .sort((one, other) => Math.abs(one.at - near) - Math.abs(other.at - near))
-    .map(({ at, above }) => ({ upper: blocks[above]!, lower: blocks[at]!, space: at - above - 1 }));
+  const pairs = all
+    .flatMap(({ block: lower, at, spaces }, index) => {
+      const upper = all[index - 1]?.block;
+      return upper && lower ? { upper, lower, at, space: spaces.length } : [];
+    })
+    .sort((one, other) => Math.abs(one.at - near) - Math.abs(other.at - near));
   return (upper?: XmlElement, lower?: XmlElement): number | undefined => {
     if (!upper || !lower) return undefined;
     const [above, below] = [kindOf(upper), kindOf(lower)];
-    const isSame = (pair: (typeof pairs)[number]) =>
-      kindOf(pair.upper) === above && kindOf(pair.lower) === below;
-    const same = pairs.find(isSame);
+    const same = pairs.find((pair) => kindOf(pair.upper) === above && kindOf(pair.lower) === below);
     // Points and the lines of an address stand together.
     if (same || (above === below && /^(?:line|bullet)/.test(above))) return same?.space;
-    const nearest = pairs.find((pair) => kindOf(pair.lower) === below);
+    const [nearest] = pairs
+      .filter((pair) => kindOf(pair.lower) === below)
+      .sort((one, other) => unlike(above, kindOf(one.upper)) - unlike(above, kindOf(other.upper)));
     if (nearest) return nearest.space;
     // What is new below a clause stands as near to it as anything does.
     const others = pairs.filter((pair) => kindOf(pair.upper) === above);
     return others.toSorted((one, other) => one.space - other.space)[0]?.space;
   };
+}
+
+/** 1 if only one of two kinds is that of titles and short lines, otherwise 0. */
+function unlike(one: string, other: string): number {
+  const [a, b] = [one, other].map((kind) => /^(?:title|heading|line)/.test(kind));
+  return Number(a !== b);
 }

@@ -54,6 +54,8 @@ export interface Container {
   addTable(at: number, size: TableSize): Table;
   /** Removes a block. A tracked removal leaves it in place, marked as deleted. */
   removeElement(at: number): void;
+  /** Removes a block, and the empty paragraphs that separated it from its neighbours. */
+  removeWithSpace(at: number): void;
   /** Makes a list item the first one of a new list that looks like its own. */
   restartList(at: number): void;
   /** Makes the paragraphs items of a new list. */

@@ -4,6 +4,7 @@ import {
   insertionOf,
   isDeletionMark,
   type Leaf,
+  liveTextOf,
   piecesOf,
   plainTextOf,
 } from "../model/pieces.ts";
@@ -178,6 +179,12 @@ export function mapWithin(
 /** Whether the paragraph's mark is a tracked deletion. */
 export function isMarkDeleted(paragraph: XmlElement): boolean {
   return elementsOf(markPropertiesOf(paragraph)).some(isDeletionMark);
+}
+
+/** Whether a block stands there only until its tracked deletion is accepted. */
+export function isGone(block: XmlElement): boolean {
+  if (block.name === "w:p") return isMarkDeleted(block) && liveTextOf(block) === "";
+  return rowsOf(block).every((row) => child(child(row, "w:trPr"), "w:del"));
 }
 
 function withDeletedContent(row: XmlElement, editing: Editing): XmlElement {
