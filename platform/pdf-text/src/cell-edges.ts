@@ -6,7 +6,7 @@ import { firstFrom } from "./text-places.ts";
 /** In letter sizes: how exactly the cells of a column are aligned. */
 const TOLERANCE = 0.05;
 /** In letter sizes: the widest space within an amount. */
-const WIDEST_SPACE = 0.35;
+const WIDEST_SPACE = 0.4;
 /** So many cells begin or end at a column's edge. */
 const MIN_CELLS = 2;
 

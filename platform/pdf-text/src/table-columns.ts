@@ -34,10 +34,7 @@ export function inColumns(
   const { wide } = columnsIn(rows, headingCount);
   const cut = new Map(wide.map((piece) => [piece, cutAtGaps(piece)]));
   const parted = rows.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
-  const columns = withMixedCells(
-    withHeadings(columnsIn(parted, headingCount).columns, headingCount),
-    headingCount,
-  );
+  const columns = withSidesJoined(columnsIn(parted, headingCount).columns, headingCount);
   return {
     rows: parted.map((row) => cellsOf(row, columns)),
     headings: headingsOf(parted.slice(0, headingCount), columns),
@@ -48,15 +45,18 @@ export function inColumns(
 function columnsIn(rows: readonly Row[], headingCount: number) {
   let columns: Column[] = [];
   const wide: Piece[] = [];
-  const pieces = rows.flatMap((row, index) => row.map((piece) => ({ piece, index })));
-  // The narrowest come first, as a wide one may reach over several columns.
-  pieces.sort((a, b) => a.piece.right - a.piece.left - (b.piece.right - b.piece.left));
-  for (const { piece, index } of pieces) {
-    const touched = columns.filter((column) => touches(piece, column));
+  const headings = mainHeadings(rows.slice(0, headingCount));
+  const pieces = rows.flatMap((row, index) => {
     // "Year" may stand above the gap between two columns.
-    const isAboveGap = touched.length === 0 && index < headingCount - 1;
+    const isAbove = index < headingCount && row !== headings;
+    return row.map((piece) => ({ piece, index, isAbove, width: piece.right - piece.left }));
+  });
+  // The narrowest come first, as a wide one may reach over several columns.
+  pieces.sort((a, b) => Number(a.isAbove) - Number(b.isAbove) || a.width - b.width);
+  for (const { piece, index, isAbove } of pieces) {
+    const touched = columns.filter((column) => touches(piece, column));
     if (areSideBySide(touched)) wide.push(piece);
-    else if (!isAboveGap) {
+    else if (!isAbove) {
       const column = touched.length > 0 ? touched.reduce(united) : newColumn(piece);
       column.left = Math.min(column.left, piece.left);
       column.right = Math.max(column.right, piece.right);
@@ -72,6 +72,12 @@ function columnsIn(rows: readonly Row[], headingCount: number) {
   const reachesOver = (piece: Piece) =>
     columns.filter((column) => touches(piece, column)).length > 1;
   return { columns, wide: wide.filter(reachesOver) };
+}
+
+/** The row that has the most headings. Those above others don't tell where a column is. */
+function mainHeadings(rows: readonly Row[]): Row | undefined {
+  const most = rows.reduce((count, { length }) => Math.max(count, length), 0);
+  return rows.findLast(({ length }) => length === most);
 }
 
 function newColumn({ left, right }: Piece): Column {
@@ -135,38 +141,10 @@ function withSpacesClosed(
 }
 
 /**
- * Puts headings above cells that they don't overlap, as the ones are aligned to the left and the others to
- * the right. The first column has labels, and needs no heading.
+ * Joins the two parts of columns whose cells are aligned to either side: a heading at the left and its amounts at
+ * the right, or texts and amounts. The heading stands above one part only, or between them.
  */
-function withHeadings(columns: readonly Column[], headingCount: number): Column[] {
-  const isHeading = ({ rows }: Column) => rows.values().every((row) => row < headingCount);
-  const isPart = (column: Column) =>
-    isHeading(column) || column.rows.values().every((row) => row >= headingCount);
-  const complete: Column[] = columns.slice(0, 1);
-  let parts: Column[] = [];
-  const completeParts = () => {
-    const headings = parts.filter(isHeading);
-    const others = parts.filter((part) => !isHeading(part));
-    const arePairs = headings.length === others.length;
-    complete.push(...(arePairs ? headings.map((one, at) => united(one, others[at]!)) : parts));
-    parts = [];
-  };
-  for (const column of columns.slice(1)) {
-    if (isPart(column)) parts.push(column);
-    else {
-      completeParts();
-      complete.push(column);
-    }
-  }
-  completeParts();
-  return complete;
-}
-
-/**
- * Joins the two parts of columns that mix texts and amounts, which are aligned to either side. The heading stands
- * above one part only, or between them.
- */
-function withMixedCells(columns: readonly Column[], headingCount: number): Column[] {
+function withSidesJoined(columns: readonly Column[], headingCount: number): Column[] {
   const hasHeading = ({ rows }: Column) => rows.values().some((row) => row < headingCount);
   // The first column has labels, which need no heading.
   const areOne = (before: Column, column: Column) =>

@@ -134,6 +134,52 @@ test.each([
   },
 );
 
+test("headings at the left of their amounts don't belong to the column before", async () => {
+  const at = (side: Column[0], ...places: number[]) => places.map((x): Column => [side, x]);
+  const rows = [
+    { cells: ["2025", "2026"], columns: at("middle", 275, 425) },
+    { cells: ["Cost centre", "Budget", "Actual", "Budget", "Actual"] },
+    { cells: ["Rent", "2,334", "", "907", "11,512"] },
+    { cells: ["Staff", "92", "45", "53", "49"] },
+  ].map(({ cells, columns }, row) => {
+    const edges = row < 2 ? at("left", 60, 202, 277, 352, 427) : at("right", 0, 273, 348, 423, 498);
+    return { cells, columns: columns ?? edges.with(0, ["left", 60]) };
+  });
+  expect((await shownOf(rows, [])).slice(2)).toEqual([
+    "(Cost centre | 2025 Budget | 2025 Actual | 2026 Budget | 2026 Actual)",
+    "Rent | 2,334 | | 907 | 11,512",
+    "Staff | 92 | 45 | 53 | 49",
+  ]);
+});
+
+test("headings that lie near the first row are apart from it", async () => {
+  const rows = [
+    { cells: ["Article", "Number", "Price", "Duty"] },
+    { cells: ["Chair with arms", "A-1252", "977.37", "86.08"], step: 11 },
+    { cells: ["Mouse", "B-524", "3.38", "19.67"] },
+    { cells: ["Lamp", "A-3295", "80.39", "9.35"] },
+  ];
+  const columns: Column[] = [["left", 60], ["left", 200], ...STATEMENT.slice(2, 4)];
+  expect((await shownOf(rows, columns)).slice(0, 3)).toEqual([
+    "Article | Number | Price | Duty",
+    "(Article | Number | Price | Duty)",
+    "Chair with arms | A-1252 | 977.37 | 86.08",
+  ]);
+});
+
+test("a ledger whose texts begin with small letters isn't running text", async () => {
+  const rows = [
+    { cells: ["Date", "Supplier", "Purpose", "Paid", "Balance"] },
+    { cells: ["01/03", "Rossi & Co.", "upkeep of the heating", "310.00", "9,100.00"] },
+    { cells: ["02/03", "Falk", "electricity in January", "12.00", "9,088.00"] },
+    { cells: ["03/03", "Acme Ltd.", "cleaning of the stairs", "88.00", "9,000.00"] },
+  ];
+  const columns = STATEMENT.with(2, ["left", 210]).with(3, ["right", 420]);
+  expect(await shownOf(rows, columns)).toContain(
+    "03/03 | Acme Ltd. | cleaning of the stairs | 88.00 | 9,000.00",
+  );
+});
+
 test("the title of a table's first section isn't a heading of the others", async () => {
   const columns: Column[] = [
     ["left", 60],

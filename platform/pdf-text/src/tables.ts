@@ -1,4 +1,11 @@
-import { isAmount, isSeveralAmounts, isSignAfter, isSignBefore, isYearOrDate } from "./amounts.ts";
+import {
+  hasFigures,
+  isAmount,
+  isSeveralAmounts,
+  isSignAfter,
+  isSignBefore,
+  isYearOrDate,
+} from "./amounts.ts";
 import { rowText } from "./block-text.ts";
 import { withCellsApart } from "./cell-edges.ts";
 import { afterSpace, joined, type Piece, partsOf, readsOn } from "./pieces.ts";
@@ -178,12 +185,13 @@ function isLinedUp(rows: readonly (Cells | undefined)[], headings: Cells): boole
 
 /** Whether cells go on with the text of the row above, as the lines of columns of prose do. */
 function isProse(rows: readonly (Cells | undefined)[]): boolean {
-  const running = rows.filter((cells, index) =>
-    cells?.some(([piece], place) => {
+  const running = rows.filter((cells, index) => {
+    if (cells?.some((pieces) => hasFigures(pieces))) return false;
+    return cells?.some(([piece], place) => {
       const above = rows[index - 1]?.[place]?.at(-1);
       const isWide = above && above.right - above.left > MIN_PROSE_WIDTH * above.size;
       return isWide && piece && readsOn(above, piece);
-    }),
-  );
+    });
+  });
   return running.length > rows.length / 4;
 }

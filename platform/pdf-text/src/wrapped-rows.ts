@@ -1,6 +1,6 @@
-import { hasFigures, isYearOrDate } from "./amounts.ts";
+import { hasFigures, isAmount, isYearOrDate } from "./amounts.ts";
 import { overlap } from "./cells.ts";
-import { isFull, type Line, readsOn } from "./pieces.ts";
+import { isFull, type Line, NARROWEST_SPACE, type Piece, readsOn } from "./pieces.ts";
 
 /** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
 export interface Band {
@@ -43,7 +43,8 @@ export function bandsOf(lines: readonly Line[]): Band[] {
     if (end > next) bands.push({ lines: lines.slice(next, end), isRow });
     next = end;
   };
-  for (const { start, end } of tablesIn(lines).flatMap((table) => rowsOf(table, lines))) {
+  const rows = tablesIn(lines).flatMap((table) => rowsOf(table, lines));
+  for (const { start, end } of rows.flatMap((row) => withHeadingsApart(row, lines))) {
     if (lines.slice(start, end).every((line) => line.length === 1)) continue;
     add(start, false);
     add(end, true);
@@ -69,6 +70,24 @@ function tablesIn(lines: readonly Line[]): Table[] {
   }
   // A single row with two columns may be anything.
   return tables.filter(({ amounts }) => amounts.length > 1 || lines[amounts[0]!]!.length > 2);
+}
+
+/**
+ * Whether the line above a row is its headings: it has something above each amount, where the first line of a
+ * wrapped text has nothing.
+ */
+function isBelowHeadings(lines: readonly Line[], index: number): boolean {
+  const [headings = [], row] = [lines[index - 1], lines[index]!];
+  if (Math.min(headings.length, row.length) < 2) return false;
+  if (headings.some(isAmount) || !row.some(isAmount)) return false;
+  const hasHeading = (amount: Piece, place: number) => {
+    const start = (row[place - 1]?.right ?? -Infinity) - NARROWEST_SPACE * amount.size;
+    return headings.some(({ left }) => left > start && left < amount.right);
+  };
+  return (
+    stepTo(lines, index) > LEVEL &&
+    row.every((piece, place) => !isAmount(piece) || hasHeading(piece, place))
+  );
 }
 
 /** Whether a line has amounts, or begins with a date. A number before a text may be that of a list's item. */
@@ -105,6 +124,18 @@ function firstLevelWith(lines: readonly Line[], index: number): number {
   let first = index;
   while (index - first < MAX_LINES && stepTo(lines, first) < LEVEL) first--;
   return first;
+}
+
+/** Cuts off headings that lie as near to the row below them as the lines of a cell do. */
+function withHeadingsApart(row: Range, lines: readonly Line[]): Range[] {
+  for (let line = row.start + 1; line < row.end; line++) {
+    if (isBelowHeadings(lines, line))
+      return [
+        { start: row.start, end: line },
+        { start: line, end: row.end },
+      ];
+  }
+  return [row];
 }
 
 /** The rows of a table; none if one can't be told from the next. */
