@@ -14,6 +14,8 @@ import {
   docxOf,
   listItem,
   NUMBERING,
+  note,
+  noteReference,
   PIXEL_PNG,
   paragraph,
   partsOf,
@@ -65,6 +67,17 @@ test.each(["rtf", "odt", "markdown"] as const)(
     expect(texts).toEqual(["1. Rent", "1.1. It is due.", "Bullet"]);
   },
 );
+
+test.each(["rtf", "odt", "markdown"] as const)("%s has the notes at its end", async (format) => {
+  const body = [
+    paragraph(["Pay", noteReference(3), " now."]),
+    paragraph(["Sign", noteReference(2), "."]),
+  ];
+  const footnotes = note(2, " In ink.") + note(3, " In cash.");
+  const bytes = await (await open(docxOf(body, { footnotes }))).export({ format });
+  const texts = await textsOf(await open(bytes, `a.${format}`));
+  expect(texts).toEqual(["Pay1 now.", "Sign2.", "1 In cash.", "2 In ink."]);
+});
 
 test.each(["rtf", "odt", "markdown"] as const)(
   "%s keeps the columns of a table with merged cells",

@@ -12,6 +12,7 @@ import { formattingOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
+import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
@@ -53,11 +54,12 @@ interface TextReading {
 type TextReader = (direct: XmlElement | undefined) => TextReading;
 
 /**
- * The outline of a document's body, without hidden text, pictures and notes. `withLooks` adds what is
- * needed to draw it on pages.
+ * The outline of a document's body, with the notes at its end and without hidden text and pictures.
+ * `withLooks` adds what is needed to draw it on pages.
  */
 export function outlineOf(state: PackageState, withLooks = false): OutlineBlock[] {
-  return new OutlineReader(lookOf(state), withLooks).blocksIn(bodyOf(state));
+  const reader = new OutlineReader(state, withLooks);
+  return [...reader.blocksIn(bodyOf(state)), ...reader.countedNotes()];
 }
 
 class OutlineReader {
@@ -69,10 +71,26 @@ class OutlineReader {
   readonly #looks = new Map<string, TextLook>();
   /** By formatting, because most runs of a document share a few. */
   readonly #readings = new Map<string, TextReading>();
+  readonly #notes: NoteCounter;
+  /** The number of the note that is read. */
+  #noteNumber = "";
 
-  constructor(look: Look, withLooks: boolean) {
-    this.#look = look;
+  constructor(state: PackageState, withLooks: boolean) {
+    const body = bodyOf(state);
+    const sections = blocksOf(body).flatMap((block) => sectionOf(block) ?? []);
+    this.#look = lookOf(state);
     this.#withLooks = withLooks;
+    this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
+  }
+
+  /** The notes to which the text refers that was read so far. */
+  countedNotes(): OutlineBlock[] {
+    return (["footnote", "endnote"] as const).flatMap((kind) =>
+      this.#notes.counted(kind).flatMap(({ note, number }) => {
+        this.#noteNumber = number;
+        return this.blocksIn(note);
+      }),
+    );
   }
 
   /** The blocks of the body, a cell or a text box. `tableStyles` are the styles of the cell. */
@@ -98,7 +116,8 @@ class OutlineReader {
     const look = this.#look;
     const read = this.#textReader(paragraph, tableStyles);
     const pieces = piecesOf(paragraph).filter(
-      ({ text, run }) => text !== "" && !read(child(run, "w:rPr")).isHidden,
+      ({ text, type, run }) =>
+        (text !== "" || isNoteMark(type)) && !read(child(run, "w:rPr")).isHidden,
     );
     const heading = headingLevelOf(look.styles, paragraph) ?? undefined;
     const isRightToLeft = isOnIn(paragraphLayers(look, paragraph, tableStyles), "w:bidi");
@@ -114,6 +133,7 @@ class OutlineReader {
       block.look = paragraphLookOf(look, paragraph, tableStyles, mark, alike);
       block.section = sectionOf(paragraph);
     }
+    if (sectionOf(paragraph)) this.#notes.endSection();
     const boxes = pieces.flatMap(({ type, element }) =>
       type === "shape" ? textBoxesOf(element) : [],
     );
@@ -125,7 +145,7 @@ class OutlineReader {
     // A heading looks as the other format's headings do, so only what differs from that is emphasis.
     const plain = isHeading ? read(undefined).emphasis : {};
     for (const piece of pieces) {
-      const text = isFormula(piece) ? linearFormula(piece.element) : withSymbols(piece.text);
+      const text = this.#textOf(piece);
       if (text === OBJECT_CHARACTER) continue;
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
       const own = EMPHASES.filter((key) => emphasis[key] && !plain[key]);
@@ -141,6 +161,12 @@ class OutlineReader {
       );
     }
     return spans;
+  }
+
+  #textOf(piece: Piece): string {
+    if (piece.type === "footnote" || piece.type === "endnote") return this.#notes.count(piece);
+    if (isNoteMark(piece.type)) return this.#noteNumber;
+    return isFormula(piece) ? linearFormula(piece.element) : withSymbols(piece.text);
   }
 
   #textReader(paragraph: XmlElement, tableStyles: Layers): TextReader {
@@ -222,6 +248,11 @@ class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
+}
+
+/** Whether a piece stands for the number of the note that it is in. */
+function isNoteMark(type: Piece["type"]): boolean {
+  return type === "footnote/ref" || type === "endnote/ref";
 }
 
 /** Whether text is raised or lowered, be it only by its size and position. */

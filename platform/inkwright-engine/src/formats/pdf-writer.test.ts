@@ -10,6 +10,8 @@ import {
   formField,
   listItem,
   NUMBERING,
+  note,
+  noteReference,
   paragraph,
   run,
   table,
@@ -58,6 +60,12 @@ function textColorIn(pdf: Uint8Array) {
     return argsArray[fnArray.lastIndexOf(OPS.setFillRGBColor, shown)][0];
   });
 }
+
+test("notes come after the text, with the numbers of their references", async () => {
+  const body = [paragraph(["Pay", noteReference(3), " now."]), paragraph("Signed")];
+  const pdf = await pdfOf(body, { footnotes: note(2, " Unused.") + note(3, " In cash.") });
+  expect((await linesIn(pdf)).join(" ")).toBe("Pay1 now. Signed 1 In cash.");
+});
 
 test("text wraps onto as many pages as it needs, and page breaks start new ones", async () => {
   const pageBreak = '<w:r><w:br w:type="page"/></w:r>';

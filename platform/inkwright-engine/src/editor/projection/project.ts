@@ -2,12 +2,12 @@ import { Fragment, type Node } from "prosemirror-model";
 import { blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
 import type { Layers } from "../../model/layers.ts";
 import { type Look, lookOf, paragraphLayers } from "../../model/look.ts";
+import { createNoteCounter, type NoteCounter } from "../../model/note-numbers.ts";
 import { type ListItem, labelCounter } from "../../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../../model/parts.ts";
 import { type Piece, piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue, switchOf } from "../../model/properties.ts";
 import { pageSetupOf } from "../../model/sections.ts";
-import { noteOf } from "../../model/stories.ts";
 import { styleIdOf } from "../../model/styles.ts";
 import { type PackageState, partXml } from "../../package/package.ts";
 import { relationshipById } from "../../package/relationships.ts";
@@ -15,7 +15,6 @@ import { cached, child, childrenNamed, mapChildren, type XmlElement } from "../.
 import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import { relabelled } from "./labels.ts";
-import { createNoteCounter, type NoteCounter } from "./note-numbers.ts";
 import { paragraphNode, type StoryContext, type Surroundings, shownLabel } from "./paragraphs.ts";
 import { schema } from "./schema.ts";
 import { type RowMemo, tableNode } from "./tables.ts";
@@ -156,11 +155,7 @@ function isSameSurroundings(a: Surroundings, b: Surroundings): boolean {
 function noteNodes({ state, notes }: Pass, passIn: (part: string) => Pass): Node[] {
   return (["footnote", "endnote"] as const).flatMap((kind) => {
     const pass = passIn(relatedPart(state, `${kind}s`) ?? "");
-    const shown = new Set<XmlElement>();
-    return notes.references[kind].flatMap(({ noteId, number }) => {
-      const note = noteOf(state, kind, noteId);
-      if (!note || shown.has(note)) return [];
-      shown.add(note);
+    return notes.counted(kind).map(({ note, number }) => {
       const blocks = blockNodes(blocksOf(note), pass, NO_STYLES, number);
       return schema.node("note", { dom: { class: kind } }, blocks);
     });

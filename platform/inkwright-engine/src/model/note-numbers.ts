@@ -1,14 +1,14 @@
-import { formatNumber } from "../../model/number-formats.ts";
-import { relatedXml } from "../../model/parts.ts";
-import type { Piece } from "../../model/pieces.ts";
-import { isTrue, propertyValue } from "../../model/properties.ts";
-import type { NoteKind } from "../../model/stories.ts";
-import type { PackageState } from "../../package/package.ts";
-import { child, type XmlElement } from "../../xml/tree.ts";
+import type { PackageState } from "../package/package.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
+import { formatNumber } from "./number-formats.ts";
+import { relatedXml } from "./parts.ts";
+import type { Piece } from "./pieces.ts";
+import { isTrue, propertyValue } from "./properties.ts";
+import { type NoteKind, noteOf } from "./stories.ts";
 
-/** A reference to a note, with its number as it is shown. */
-export interface NumberedReference {
-  readonly noteId: string | undefined;
+/** A note, with its number as it is shown. */
+export interface NumberedNote {
+  readonly note: XmlElement;
   readonly number: string;
 }
 
@@ -18,8 +18,8 @@ export interface NoteCounter {
   count(reference: Piece): string;
   /** Must be called where a section ends, since the numbers may start anew there. */
   endSection(): void;
-  /** The references counted so far. */
-  readonly references: Record<NoteKind, NumberedReference[]>;
+  /** The notes of a kind whose references have been counted, each once. */
+  counted(kind: NoteKind): NumberedNote[];
 }
 
 const USUAL_FORMATS = { footnote: "decimal", endnote: "lowerRoman" };
@@ -36,15 +36,16 @@ export function createNoteCounter(
       .find(Boolean);
   const start = (kind: NoteKind) => Number(rule(kind, "w:numStart") ?? 1);
   const next = { footnote: start("footnote"), endnote: start("endnote") };
-  const references: NoteCounter["references"] = { footnote: [], endnote: [] };
+  const notes = { footnote: new Map<XmlElement, string>(), endnote: new Map<XmlElement, string>() };
   return {
-    references,
+    counted: (kind) => [...notes[kind]].map(([note, number]) => ({ note, number })),
     count({ type, element: { attributes } }) {
       const kind = type as NoteKind;
       const number = isTrue(attributes["w:customMarkFollows"])
         ? ""
         : formatNumber(next[kind]++, rule(kind, "w:numFmt") ?? USUAL_FORMATS[kind]);
-      references[kind].push({ noteId: attributes["w:id"], number });
+      const note = noteOf(state, kind, attributes["w:id"]);
+      if (note && !notes[kind].has(note)) notes[kind].set(note, number);
       return number;
     },
     endSection() {
