@@ -30,6 +30,7 @@ import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
 import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
 import { drawingLength } from "../../chat/markdown/markdown-sections.ts";
+import { findBar } from "./find-bar.ts";
 import { replacementsAround } from "./source-ranges.ts";
 import { CITED_LINE_CLASS, editorTheme, markdownHighlightStyle } from "./source-theme.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
@@ -236,6 +237,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     options.language === "markdown" ? highlightedMarkdown(options.text) : [],
     citationField,
     caretAtCitation,
+    findBar,
     editorTheme,
     EditorState.readOnly.of(options.readOnly),
     EditorView.editable.of(!options.readOnly),

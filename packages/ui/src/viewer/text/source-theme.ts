@@ -46,6 +46,19 @@ export const editorTheme = EditorView.theme({
   ".cm-lineNumbers .cm-gutterElement": { minWidth: "40px", padding: "0 8px" },
   ".cm-activeLine": { backgroundColor: "hsl(var(--brand) / 0.05)" },
   ".cm-activeLineGutter": { backgroundColor: "transparent", color: BRAND },
+  ".cm-panels": { backgroundColor: "transparent", color: FOREGROUND },
+  ".cm-panels-top": { borderBottom: `1px solid ${BORDER}` },
+  ".cm-find": { display: "flex", alignItems: "center", gap: "4px", padding: "4px 12px" },
+  ".cm-find input": {
+    flex: "1",
+    minWidth: "0",
+    padding: "2px 8px",
+    border: `1px solid ${BORDER}`,
+    borderRadius: "4px",
+  },
+  ".cm-find output": { padding: "0 8px", color: MUTED },
+  ".cm-find button": { width: "24px", height: "24px", borderRadius: "4px" },
+  ".cm-find button:hover": { backgroundColor: "hsl(var(--brand) / 0.1)" },
   // The dark theme's light text needs a fainter amber to stay readable.
   [`.cm-line.${CITED_LINE_CLASS}`]: {
     backgroundColor: "light-dark(rgb(253 230 138 / 0.5), rgb(253 230 138 / 0.18))",

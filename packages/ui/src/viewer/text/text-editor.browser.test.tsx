@@ -116,6 +116,27 @@ test("no key deletes, moves, indents or comments out whole lines", async () => {
   expect(onEdited).not.toHaveBeenCalled();
 });
 
+test("words are found with Ctrl+F, and not typed into the text", async () => {
+  const text = `First “flood”.\n${"\n".repeat(500)}The second\nFlood, and no third.\n`;
+  const { onEdited, exported } = await open("a.md", text);
+  await type("{Control>}{Home}f{/Control}the second flood");
+  const bar = page.getByRole("search");
+  const result = bar.getByRole("status");
+  await expect.element(result).toHaveTextContent("1 of 1");
+  await expect.element(page.getByText("Flood, and no third.")).toBeInViewport();
+  await userEvent.keyboard('{Control>}f{/Control}"flood"');
+  await expect.element(result).toHaveTextContent("1 of 1");
+  await userEvent.keyboard("{Control>}f{/Control}flood{Enter}");
+  await expect.element(result).toHaveTextContent("2 of 2");
+  await userEvent.keyboard("{Enter}{Shift>}{Enter}{/Shift}");
+  await expect.element(result).toHaveTextContent("2 of 2");
+  expect(onEdited).not.toHaveBeenCalled();
+  expect(await accessibilityViolations()).toEqual([]);
+  await userEvent.keyboard("{Escape}Tide");
+  expect(bar.query()).toBeNull();
+  expect(await exported()).toEqual(utf8(text.replace("Flood", "Tide")));
+});
+
 test("the keys of redo don't undo while Caps Lock is on", async () => {
   const { exported } = await open("a.txt", "one");
   await type("{End}!{Home}?");
