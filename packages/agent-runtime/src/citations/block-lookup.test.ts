@@ -194,6 +194,27 @@ test.each([
   },
 );
 
+test.each([
+  ["stands elsewhere", "Item Price\nDesk £500\nTotal £562.80\nPaid", true],
+  ["was changed", "Item Price\nTotal £652.80", false],
+  ["stands there twice", "Item Price\nTotal £562.80\nTotal £562.80", false],
+  ["is only a part of a longer one", "Item Price\nNet Total £562.80", false],
+  ["has other headings", "Item Cost\nTotal £562.80", false],
+])(
+  "a table's short row is looked for in a changed PDF, in which it %s",
+  async (_, text, isFound) => {
+    const block = { id: "aaaaaaaa00000001", page, bounds, text: "Total £562.80" };
+    const table = { shown: "Total | | £562.80", columns: "Item | | Price" };
+    const found = await indexedDocument([{ ...block, ...table }]);
+    writeFileSync(found.document, "%PDF-1.7 second");
+    const blocks = asBlocks([block.id]);
+    const currentPageTexts = async () => ["Cover", text];
+    const [result] = await lookupBlocks({ ...found, blocks, currentPageTexts });
+    expect(result).toMatchObject(isFound ? { ok: true, value: { pageIndex: 1 } } : miss("stale"));
+    expect(result).not.toHaveProperty("value.bounds");
+  },
+);
+
 /** A row of a table with a name of two lines. */
 const ROW = [
   ["Date", "Payee", "Paid"],

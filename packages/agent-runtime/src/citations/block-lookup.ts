@@ -224,13 +224,20 @@ async function placeInCurrentText(
   });
 }
 
-/** Finds a table's cell with its row. Its pointer still says in which column it is. */
+/**
+ * Finds a row of a PDF's table, or a cell of a Word document's with its row. The cell's pointer still says in
+ * which column it is.
+ */
 function placeInCurrentRow(
   block: LocatedBlock,
   pages: readonly string[],
 ): LocatedBlock | undefined {
-  const { isOutdated: _, row, opening, ...value } = block;
-  if (row === undefined || opening === undefined) return undefined;
-  const pageIndex = resolveCurrentRow(opening, inCellLines(pages));
-  return pageIndex === undefined ? undefined : { ...value, row, opening, pageIndex };
+  const { isOutdated: _, bounds: _bounds, ...value } = block;
+  const { row, opening, shownText, pointer } = value;
+  const isCell = row !== undefined && opening !== undefined;
+  const isRow = pointer === undefined && shownText?.includes("|");
+  if (!isCell && !isRow) return undefined;
+  const table = isCell ? opening : [opening, shownText].filter(Boolean).join("\n");
+  const pageIndex = resolveCurrentRow(table, inCellLines(pages), isCell ? "cell" : "row");
+  return pageIndex === undefined ? undefined : { ...value, pageIndex };
 }

@@ -17,15 +17,25 @@ export function resolveCurrentText(text: string, pages: readonly string[]): numb
 
 /**
  * Finds the one page on which a table's row stands, together with the headings that it had. `table` has
- * those and then the row, each as a line with a "|" between the cells; `pages` are as `cellLines` gives them.
+ * those and then the row, each as a line with a "|" between the cells; `pages` are as `cellLines` gives them,
+ * with a line for each cell, or else for each row.
  */
-export function resolveCurrentRow(table: string, pages: readonly string[]): number | undefined {
-  const rows = table.split(/\n| \/ /).map((row) => cellLines(row.replaceAll("|", "\n")));
-  const row = rows.at(-1)!;
+export function resolveCurrentRow(
+  table: string,
+  pages: readonly string[],
+  lineFor: "cell" | "row",
+): number | undefined {
+  const rows = table.split(/\n| \/ /);
   // A single cell says no more than a short paragraph, which could match anywhere by chance.
-  if (!/\S\n\S/.test(row)) return undefined;
-  const found = onlyPageWith(row, pages);
-  return found !== undefined && rows.every((each) => pages[found]!.includes(each))
+  const filled = rows
+    .at(-1)!
+    .split("|")
+    .filter((cell) => cell.trim());
+  if (filled.length < 2) return undefined;
+  const border = lineFor === "cell" ? "\n" : " ";
+  const lines = rows.map((row) => cellLines(row.replaceAll("|", border)));
+  const found = onlyPageWith(lines.at(-1)!, pages);
+  return found !== undefined && lines.every((each) => pages[found]!.includes(each))
     ? found
     : undefined;
 }
