@@ -133,6 +133,7 @@ describe("in a folder of links", () => {
     ["resolve", "folder", "unknown: /added/job/folder links to /work/sub, which is not a file"],
 
     ["resolveForWrite", "report.pdf", "work/report.pdf"],
+    ["resolveForWrite", "gone.pdf", "outside/gone.pdf"],
     [
       "resolveForWrite",
       "new.md",

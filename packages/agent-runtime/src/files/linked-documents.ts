@@ -17,6 +17,16 @@ export interface LinkedEntry {
   target: string | null;
 }
 
+/** There is a link, but its document was moved or deleted. The entry's target is where it lay. */
+class DocumentGoneError extends Error {
+  readonly entry: LinkedEntry;
+
+  constructor(entry: LinkedEntry) {
+    super(`the document ${basename(entry.link)} links to is gone: ${entry.target}`);
+    this.entry = entry;
+  }
+}
+
 /** The document to read. */
 export async function resolveLinkedDocument(root: string, subpath: string): Promise<string> {
   const { link, target } = await resolveLinkedEntry(root, subpath);
@@ -24,9 +34,12 @@ export async function resolveLinkedDocument(root: string, subpath: string): Prom
   throw Object.assign(new Error(`no such document: ${link}`), { code: "ENOENT" });
 }
 
-/** The document to replace, wherever it lies. */
+/** The document to replace, wherever it lies. One that is gone can be written to where it lay. */
 export async function resolveLinkedWrite(root: string, subpath: string): Promise<string> {
-  const { link, target } = await resolveLinkedEntry(root, subpath);
+  const { link, target } = await resolveLinkedEntry(root, subpath).catch((error) => {
+    if (error instanceof DocumentGoneError) return error.entry;
+    throw error;
+  });
   if (target !== null) return target;
   throw new Error(
     `${link} cannot be created: a files-mode working directory is read-only, and a new file goes in scratch`,
@@ -49,7 +62,7 @@ export async function resolveLinkedEntry(root: string, subpath: string): Promise
   }
   const target = await unlessCode(realpath(link), "ENOENT");
   if (target === null) {
-    throw new Error(`the document ${basename(link)} links to is gone: ${await readlink(link)}`);
+    throw new DocumentGoneError({ link, target: await textOf(link) });
   }
   if (!(await stat(target)).isFile()) {
     throw new Error(`${link} links to ${target}, which is not a file`);
