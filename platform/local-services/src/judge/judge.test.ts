@@ -33,6 +33,7 @@ describe("a passage supports a quotation, however it is written", () => {
     ["Die Frist beträgt 3 Monate.", "Die Frist beträgt drei Monate."],
     ["2. Rent: 900 euros", "These are the terms of the lease.\nRent: 900 euros"],
     ["3. maj ophører lejemålet.", "3. maj ophører lejemålet."],
+    ["Où faut-il l’envoyer ?", "Ou\u0300 faut-il l’envoyer ?"],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
     ["The rent is 900 euros.", "Lease agreement\n1. The rent is 900 euros.\n2. It ends in May."],
     ["The rent is 900 euros.", "\uf0b7 The rent is 900 euros."],

@@ -1,5 +1,6 @@
 import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
 import { type DateOrder, datesIn, withDates } from "@kyr/node-kit/dates.ts";
+import { normalized } from "@kyr/node-kit/normalized.ts";
 import {
   BEFORE_TYPED_ASTERISK,
   BULLETS,
@@ -137,7 +138,7 @@ export function wordsOf(text: string, language: Language = "en"): string[] {
 }
 
 function splitWords(text: string): string[] {
-  return (text.toLowerCase().match(WORD) ?? []).flatMap((run) =>
+  return (normalized(text, "NFC").toLowerCase().match(WORD) ?? []).flatMap((run) =>
     WITHOUT_SPACES.test(run) ? segmentsOf(run) : run,
   );
 }
