@@ -15,23 +15,28 @@ export function withEarlierHeadings(
   if (start < 0 || last < 0 || blocks[start]!.columns || !before[last]!.columns) return blocks;
   const isFar = start > MAX_BLOCKS_BETWEEN || before.length - 1 - last > MAX_BLOCKS_BETWEEN;
   const { columns } = before[last]!;
-  const end = start + lengthOf(blocks.slice(start), "");
-  // Rows that others have as their headings begin a table of their own.
-  if (blocks[end]?.columns) return blocks;
-  const rows = blocks.slice(start, end);
+  const end = endOfTable(blocks, start);
+  const isInside = (block: TextBlock, at: number) => at >= start && at < end && isRow(block);
+  const rows = blocks.filter(isInside);
   const earlier = before.filter((block) => block.columns === columns);
-  if (isFar || !areAlike(rows, earlier)) return blocks;
-  return blocks.map((block, at) => (at >= start && at < end ? { ...block, columns } : block));
+  if (isFar || rows.length === 0 || !areAlike(rows, earlier)) return blocks;
+  return blocks.map((block, at) => (isInside(block, at) ? { ...block, columns } : block));
 }
 
 function isRow({ columns }: TextBlock): boolean {
   return columns !== undefined;
 }
 
-/** How many rows with these headings the blocks begin with. */
-function lengthOf(blocks: readonly TextBlock[], columns: string): number {
-  const end = blocks.findIndex((block) => block.columns !== columns);
-  return end < 0 ? blocks.length : end;
+/** Where a table ends that has no headings. Between its rows there may be titles. */
+function endOfTable(blocks: readonly TextBlock[], start: number): number {
+  let end = start;
+  for (let at = start; ; at++) {
+    // Rows that others have as their headings begin a table of their own.
+    if (blocks[at]?.columns) return end;
+    if (blocks[at]?.columns === "") continue;
+    end = at;
+    if (blocks[at + 1]?.columns !== "") return end;
+  }
 }
 
 /** Whether both have as many columns and the same width. */

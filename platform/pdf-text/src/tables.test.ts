@@ -84,6 +84,25 @@ test("each amount of a statement stands in its column, also beside an empty one"
   ]);
 });
 
+test("a table that goes on on the next page keeps its headings also below a title", async () => {
+  const row = (y: number, ...cells: string[]) =>
+    cells.map((text, at) => ({ text, x: 72 + 110 * at, y }));
+  const pages = [
+    [...row(700, "Item", "2026", "2025"), ...row(716, "Cash", "1,200", "3,400")],
+    [
+      ...row(60, "Stock", "1,300", "3,500"),
+      ...row(76, "Loans", "1,700", "3,900"),
+      ...row(92, "Fixed assets"),
+      ...row(108, "Land", "1,100", "3,100"),
+      ...row(124, "Roads", "1,900", "3,600"),
+    ],
+  ];
+  const [, next] = await withPdf(await samplePdf(pages), readPages);
+  const headings = "Item | 2026 | 2025";
+  const columns = [headings, headings, undefined, headings, headings];
+  expect(next!.blocks.map((block) => block.columns)).toEqual(columns);
+});
+
 test("a table that goes on on the next page keeps its headings, but another one has none", async () => {
   const row = (y: number, ...cells: string[]) =>
     cells.map((text, at) => ({ text, x: 72 + 110 * at, y }));
