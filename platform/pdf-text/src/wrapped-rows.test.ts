@@ -17,7 +17,7 @@ const LEDGER = [
     "",
   ],
   ["05/03/2026", "City of Bern", "electricity in\nJanuary", "310.00", "6,900.00"],
-  ["06/03/2026", "Falk", "roof", "420.00", "6,480.00"],
+  ["06/03/2026", "Falk", "roof of the\ngarage", "420.00", "6,480.00"],
 ];
 const LINE_STEP = 12.5;
 
@@ -60,6 +60,7 @@ test.each([
   // A spreadsheet's rows can be a little too low for their text.
   ["bottom", 1, "with the higher cells last", -1],
   ["middle", 0.5, "with the higher cells last", 1.5],
+  ["middle", 0.5, "with the higher cells last", 0],
   ["bottom", 1, "line by line", 1.5],
   ["middle", 0.5, "line by line", 1.5],
 ] as const)(

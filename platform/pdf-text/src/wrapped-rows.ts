@@ -219,20 +219,40 @@ function rowsByCells(
     row.end = line + 1;
     if (hasAmounts.has(line)) row.amounts.push(line);
   }
-  return withAmountsApart(rows);
+  return withAmountsApart(rows, lines);
 }
 
-/** Cuts rows with the amounts of several ones where these stand at the top or the bottom of the others. */
-function withAmountsApart(rows: readonly Table[]): Range[] | undefined {
+/** Cuts rows with the amounts of several ones where these stand at the top, the middle or the bottom of the others. */
+function withAmountsApart(rows: readonly Table[], lines: readonly Line[]): Range[] | undefined {
   if (rows.every(({ amounts }) => amounts.length < 2)) return [...rows];
   const clear = rows.filter(({ start, end, amounts }) => amounts.length === 1 && end - start > 1);
   const atTop = clear.filter(({ start, amounts }) => amounts[0] === start).length;
   const atBottom = clear.filter(({ end, amounts }) => amounts[0] === end - 1).length;
+  if (clear.length > 0 && atTop + atBottom === 0) {
+    const parts = rows.map((row) => (row.amounts.length < 2 ? [row] : aroundAmounts(row, lines)));
+    return parts.every((part) => part !== undefined) ? parts.flat() : undefined;
+  }
   if (atTop === atBottom) return undefined;
   return rows.flatMap(({ start, end, amounts }) => {
     const next = atTop > atBottom ? amounts.slice(1) : amounts.slice(0, -1).map((line) => line + 1);
     return [start, ...next].map((line, at) => ({ start: line, end: next[at] ?? end }));
   });
+}
+
+/** Cuts a row so that each part reaches as far below its amounts as above them. Returns undefined if none does. */
+function aroundAmounts(row: Table, lines: readonly Line[]): Range[] | undefined {
+  const parts: Range[] = [];
+  let start = row.start;
+  for (const [at, amount] of row.amounts.entries()) {
+    const { baseline, size } = lines[amount]![0]!;
+    const bottom = 2 * baseline - lines[start]![0]!.baseline + (LEVEL / 2) * size;
+    const limit = row.amounts[at + 1] ?? row.end;
+    let end = amount + 1;
+    while (end < limit && lines[end]![0]!.baseline < bottom) end++;
+    parts.push({ start, end });
+    start = end;
+  }
+  return start === row.end ? parts : undefined;
 }
 
 interface Step {
