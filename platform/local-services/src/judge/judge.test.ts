@@ -237,6 +237,7 @@ describe("of a table's row", () => {
     ["The table costs 199.19 with VAT.", "Tisch | 167,39 | 19 %"],
     ["The law firm received 5,000 euros for its advice.", "Frais juridiques 5 000"],
     ["Revenue came to €12.45 million.", "Umsatz (in Tsd. €) 12.450"],
+    ["Der Einzelpreis des Kabels beträgt 3,12.", "Artikel | Einzelpreis\nKabel | 3,12"],
     ["Wages totalled 19,845.85 for the four months.", WAGES_ROW],
     ["Wages were 18,173.44 in the first quarter.", WAGES_ROW],
     ["On average, wages were 4,961.46 a month.", WAGES_ROW],

@@ -95,10 +95,9 @@ function columnSumsOf(rows: string): number[] {
 
 /** The figures of a text in which three digits after a single separator are thousands. */
 function amountsIn(text: string): string[] {
-  return figuresIn(
-    text.replace(FIGURES, (figure) => amountOf(figure) ?? figure),
-    "en",
-  );
+  const plain = text.replace(FIGURES, (figure) => amountOf(figure) ?? figure);
+  // "14,03." at the end of a sentence isn't the date "14.03."
+  return figuresIn(plain.replace(/(?<=\d)\.(?!\d)/g, " "), "en");
 }
 
 /**
