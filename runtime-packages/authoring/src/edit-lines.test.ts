@@ -6,10 +6,12 @@ test.each([
   ["***x***", "BI:x"],
   ["*a **b** c*", "I:a |I:b|I: c"],
   ["2 * 3 * 4", "2 |I: 3 | 4"],
+  ["1.1 <u>a</u> **<u>b</u> c** <u>*d*</u>", "1.1 |U:a| |BU:b|B: c| |IU:d"],
 ])("the runs of %j", (text, runs) => {
-  const written = parseInline(text).map(({ text, bold, italic }) =>
-    bold || italic ? `${bold ? "B" : ""}${italic ? "I" : ""}:${text}` : text,
-  );
+  const written = parseInline(text).map(({ text, bold, italic, underline }) => {
+    const emphasis = `${bold ? "B" : ""}${italic ? "I" : ""}${underline ? "U" : ""}`;
+    return emphasis ? `${emphasis}:${text}` : text;
+  });
   expect(written.join("|")).toBe(runs);
 });
 

@@ -82,7 +82,7 @@ export function parseEditLine(markdown: string): WrittenBlock {
   return headingOrParagraphOf(lines[0]!);
 }
 
-/** Cuts a line into plain, bold and italic runs. Emphasis does not nest. */
+/** Cuts a line into plain, bold, italic and underlined runs. Only underlining goes together with others. */
 export function parseInline(text: string): InlineRun[] {
   const line = text.replaceAll("\\*", ESCAPED_ASTERISK);
   const runs: InlineRun[] = [];
@@ -96,7 +96,18 @@ export function parseInline(text: string): InlineRun[] {
     end = index + whole.length;
   }
   add(line.slice(end));
-  return runs;
+  return line.includes("<u>") ? withUnderlining(runs) : runs;
+}
+
+function withUnderlining(runs: readonly InlineRun[]): InlineRun[] {
+  let underline = false;
+  return runs.flatMap((run) =>
+    run.text.split(/(<\/?u>)/).flatMap((text) => {
+      if (/^<\/?u>$/.test(text)) underline = text === "<u>";
+      else if (text !== "") return { ...run, text, ...(underline && { underline }) };
+      return [];
+    }),
+  );
 }
 
 function linesOf(markdown: string): string[] {

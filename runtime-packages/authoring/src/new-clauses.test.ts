@@ -171,6 +171,15 @@ const CONTRACTS = {
     ],
     {},
   ],
+  capitals: [
+    [
+      paragraph("LETTER"),
+      paragraph("OUR FEES", "<w:keepNext/>"),
+      paragraph("They are low."),
+      paragraph("ANN BERG"),
+    ],
+    {},
+  ],
   boldNumbers: [[paragraph([run("1.1", "<w:b/>"), "\tThe client pays."])], {}],
   boldClauses: [
     [paragraph([run("1.\tLaw", "<w:b/>")], INDENT), paragraph("1.1\tEngland", INDENT)],
@@ -368,6 +377,7 @@ test.each<
   ],
   ["titles", "Made in", "Rights\n1. to rest", ["Rights", "1. to rest"], ["Duties"]],
   ["titles", "stairs", "**Rights**", ["Rights"], ["Duties"]],
+  ["capitals", "low", "## Travel\nBy train.", ["TRAVEL", "By train."], ["FEES", "low"]],
   [
     "titlesOfTwoLines",
     "price",
@@ -467,7 +477,7 @@ test("a new item about a month is no date in an English document", async () => {
 });
 
 test.each<[keyof typeof CONTRACTS, after: string, written: string, bold: string[]]>([
-  ["paddedNumbers", "Price", "Section 2.02 **Law.** None.", ["Law."]],
+  ["paddedNumbers", "Price", "Section 2.02 **<u>Law.</u>** None.", ["Law."]],
   ["boldNumbers", "pays", "1.2 The firm works.", ["1.1", "1.2"]],
 ])("in %s numbering, a typed number is as bold as its neighbours", async (name, ...rest) => {
   const [after, written, bold] = rest;

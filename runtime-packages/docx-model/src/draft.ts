@@ -52,6 +52,7 @@ export interface WrittenRun {
   text: string;
   bold: boolean;
   italic: boolean;
+  underline?: boolean;
 }
 
 /** `count` neighbouring blocks of a container. */

@@ -34,8 +34,8 @@ interface ChangeArguments {
 /** The name under which changes are proposed, unless the model or the app gives another. */
 export const DEFAULT_AUTHOR = "Document Assistant";
 
-/** What `read` shows of underlining, strikeout and comments. Copied into an edit, it would become text. */
-const SHOWN_MARKUP = /<\/?u>|~~|\{>>(?:(?!\{>>).)*?<<\}/g;
+/** What `read` shows of strikeout and comments. Copied into a new text, it would become words. */
+const SHOWN_MARKUP = /~~|\{>>(?:(?!\{>>).)*?<<\}/g;
 
 /** What each tool does to an open document. It returns a description of the outcome. */
 export const WORD_WORK = {
@@ -185,7 +185,12 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   const mark = headingMark((await headingLevelsOf(document)).get(pointer));
   const shown = written.trimStart();
   const unmarked = mark && shown.startsWith(mark) ? shown.slice(mark.length) : written;
-  const text = withSigns(unmarked.replace(SHOWN_MARKUP, "").replace(CLAUSE_MARKER, ""));
+  const text = withSigns(
+    unmarked
+      .replace(SHOWN_MARKUP, "")
+      .replace(/<\/?u>/g, "")
+      .replace(CLAUSE_MARKER, ""),
+  );
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
   if (!number || opensWithFigure(text, languageOf(await document.allText()))) return text;

@@ -18,5 +18,11 @@ export function kindOfBlock(state: PackageState, block: XmlElement): string {
   if (text.trim() === "") return "";
   const form = formOfNumber(text);
   if (isTitle(state, block)) return `title ${form ?? ""}`;
+  if (isInCapitals(text) && !isRunningText(text)) return `capitals ${form ?? ""}`;
   return form ?? (isRunningText(text) ? "text" : "line");
+}
+
+/** Whether a text is typed in capitals. A few of them may be an abbreviation. */
+export function isInCapitals(text: string): boolean {
+  return /\p{Lu}{3}/u.test(text) && !/\p{Ll}/u.test(text);
 }

@@ -59,9 +59,19 @@ function nearest(
 
 const isTitle = (paragraph: Paragraph) => paragraph.kind().startsWith("title");
 
-/** The first line of a document is its own title, and that of no section. */
+/**
+ * The nearest title, or a line above some text that only its capitals make one. The first line of a document is its
+ * own title, and that of no section.
+ */
 function modelForTitle(place: WrittenPlace): Model | null {
-  return nearest(place, (paragraph, at) => at > 0 && isTitle(paragraph));
+  const kinds = place.container
+    .blocklevels()
+    .map((block) => (block.type === "paragraph" ? block.kind() : "table"));
+  const isAboveText = (at: number) => kinds.slice(at + 1).find(Boolean) === "text";
+  return (
+    nearest(place, (paragraph, at) => at > 0 && isTitle(paragraph)) ??
+    nearest(place, (_, at) => at > 0 && kinds[at]!.startsWith("capitals") && isAboveText(at))
+  );
 }
 
 /** That of the second line of a title, such as "DEFINITIONS" below "ARTICLE I". */

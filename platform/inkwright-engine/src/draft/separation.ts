@@ -107,7 +107,7 @@ function spacingOf(state: PackageState, all: readonly Separated[], near: number)
     const [above, below] = [kindOf(upper), kindOf(lower)];
     const same = pairs.find((pair) => kindOf(pair.upper) === above && kindOf(pair.lower) === below);
     // Points and the lines of an address stand together.
-    if (same || (above === below && /^(?:line|bullet)/.test(above))) return same?.space;
+    if (same || (above === below && /^(?:line|capitals|bullet)/.test(above))) return same?.space;
     const [nearest] = pairs
       .filter((pair) => kindOf(pair.lower) === below)
       .sort((one, other) => unlike(above, kindOf(one.upper)) - unlike(above, kindOf(other.upper)));
@@ -120,6 +120,6 @@ function spacingOf(state: PackageState, all: readonly Separated[], near: number)
 
 /** 1 if only one of two kinds is that of titles and short lines, otherwise 0. */
 function unlike(one: string, other: string): number {
-  const [a, b] = [one, other].map((kind) => /^(?:title|heading|line)/.test(kind));
+  const [a, b] = [one, other].map((kind) => /^(?:title|heading|capitals|line)/.test(kind));
   return Number(a !== b);
 }

@@ -50,9 +50,10 @@ export function textViewOf(
       const text = runs.map((run) => run.text).join("");
       if (view.getPlainText() !== text) view.setText(text);
       let begin = 0;
-      for (const { text, bold, italic } of runs) {
+      for (const { text, bold, italic, underline } of runs) {
         const range = { begin, end: begin + text.length };
-        view.setFormatting({ ...(bold && { bold }), ...(italic && { italic }) }, range);
+        const emphasis = Object.entries({ bold, italic, underline }).filter(([, isOn]) => isOn);
+        view.setFormatting(Object.fromEntries(emphasis), range);
         begin = range.end;
       }
     },

@@ -1,4 +1,5 @@
 // Adds what somebody wrote to a document as a careful colleague would: it looks like the paragraphs around it.
+import { isInCapitals } from "./kinds.ts";
 import { type Model, modelFor, textOf, type WrittenPlace } from "./neighbours.ts";
 import type { Container, Paragraph, WrittenBlock, WrittenRun } from "./types.ts";
 
@@ -16,24 +17,40 @@ export function insertWritten(
 function insertBlock(place: WrittenPlace): void {
   const { container, index, block } = place;
   const { style, number, list } = block;
-  const marker = list?.kind === "numbered" ? list.marker : "";
   const model = modelFor(place);
-  const isNewList = model === "new list";
-  const { opening, typed } = isNewList
-    ? { opening: marker.length, typed: "" }
-    : (model ?? { opening: 0, typed: "" });
-  const written = [{ text: marker, bold: false, italic: false }, ...block.runs];
-  const runs = withOpening(written, opening, typed);
-  const paragraph =
-    model && !isNewList
-      ? addLike(container, index, model, textOf({ runs }))
-      : container.addParagraph(index);
+  const peer = model === "new list" ? null : model;
+  const runs = runsLike(place, model);
+  const paragraph = peer
+    ? addLike(container, index, peer, textOf({ runs }))
+    : container.addParagraph(index);
   paragraph.asTextView().setRuns(runs);
   if (style && !model) paragraph.setParagraphProperties({ styleId: style });
-  if (isNewList) container.setParagraphList({ index, count: 1 }, list!);
-  if (number && opening === 0 && repeatsNumber(paragraph, number)) {
+  if (model === "new list") container.setParagraphList({ index, count: 1 }, list!);
+  if (number && !peer?.opening && repeatsNumber(paragraph, number)) {
     paragraph.asTextView().setText("", { begin: 0, end: number.length });
   }
+}
+
+/** The text of a new block with the number that it gets, and in capitals where such titles are typed so. */
+function runsLike({ container, block }: WrittenPlace, model: Model | "new list" | null) {
+  const marker = block.list?.kind === "numbered" ? block.list.marker : "";
+  const written = [{ text: marker, bold: false, italic: false }, ...block.runs];
+  if (!model) return withOpening(written, 0, "");
+  if (model === "new list") return withOpening(written, marker.length, "");
+  const runs = withOpening(written, model.opening, model.typed);
+  const isTitle = block.style || block.isTitle;
+  return isTitle && hasTitlesInCapitals(container, model.from)
+    ? runs.map((run) => ({ ...run, text: run.text.toUpperCase() }))
+    : runs;
+}
+
+/** Whether a document types all titles of the kind of this one in capitals. */
+function hasTitlesInCapitals(container: Container, from: number): boolean {
+  const paragraphs = container.blocklevels().filter((block) => block.type === "paragraph");
+  const kind = (container.blocklevels()[from] as Paragraph).kind();
+  return paragraphs
+    .filter((paragraph) => paragraph.kind() === kind)
+    .every((paragraph) => isInCapitals(paragraph.asTextView().getPlainText()));
 }
 
 /** The runs with another text in place of their first characters. */
