@@ -88,8 +88,7 @@ test("a script in an open document can't hear what is typed, spend viewer sessio
   await window.keyboard.press("ControlOrMeta+a");
   await window.keyboard.press("ControlOrMeta+c");
   // The viewer reads the text of all pages, then copies it by script.
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect(await pasted()).toContain("The rent is due monthly.");
+  await expect.poll(pasted).toContain("The rent is due monthly.");
 
   await run(`(...all) => (${LISTEN})(...all) ?? 1`);
   await person.message().fill("");

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { rmSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -57,9 +57,11 @@ test("what a person has typed is in every page, after another task, a reload and
   await expect.poll(() => editor("Who is it for?").inputValue()).toBe("For Anna, and");
   await editor("Who is it for?").fill("For Anna, and Ben");
   await person.look("answer");
-  await new Promise((resolve) => setTimeout(resolve, 500));
 
-  const { process: app } = person.app;
+  const { process: app, userData } = person.app;
+  const words = join(userData, "harness/state/sessions/drafts");
+  const saved = () => readdirSync(words).map((name) => readFileSync(join(words, name), "utf8"));
+  await expect.poll(() => saved().join()).toContain("For Anna, and Ben");
   app.kill("SIGKILL");
   await once(app, "exit");
   await person.restart();
@@ -75,8 +77,7 @@ test("what a person has typed is in every page, after another task, a reload and
   await expect.poll(() => message().inputValue()).toBe("A long request");
 
   // What can't be saved is asked about before the app ends.
-  const { window, userData, process: last } = person.app;
-  const words = join(userData, "harness/state/sessions/drafts");
+  const { window, process: last } = person.app;
   rmSync(words, { recursive: true });
   writeFileSync(words, "");
   await message().fill("A longer request");

@@ -95,10 +95,13 @@ test("changes of one file follow each other, in this process and across processe
 });
 
 test("waits for a lock in use and takes over one that is abandoned", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const held = await lockedFor(119_000);
   const write = held.store.modify("openai", async () => key("late"));
   await sleep(300);
   expect(existsSync(held.authFile)).toBe(false);
+  vi.setSystemTime(Date.now() + 2000);
   await write;
   expect(await held.store.read("openai")).toEqual(key("late"));
 
