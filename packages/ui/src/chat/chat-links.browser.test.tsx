@@ -51,6 +51,16 @@ test("a citation is graded once its text is complete, without moving the text", 
   ]);
 });
 
+test("the numbers of citations aren't copied with the text around them", async () => {
+  const target = "(My Lease.pdf#page=3&block=b5)";
+  await renderAnswer(`The rent is £4,200 [1]${target} a month, see [clause 4]${target} below.`);
+  await expect.element(mark).toBeVisible();
+  getSelection()!.selectAllChildren(document.querySelector(".markdown-prose")!);
+  expect(String(getSelection()).replace(/\s+/g, " ").trim()).toBe(
+    "The rent is £4,200 a month, see clause 4 below.",
+  );
+});
+
 test("another resolver grades again, and a late answer of the old one is dropped", async () => {
   const late = Promise.withResolvers<ReturnType<typeof found>[]>();
   const chat = await renderAnswer(CITED, { resolveGrounding: judging(0.9) });

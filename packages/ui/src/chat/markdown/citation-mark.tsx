@@ -20,6 +20,7 @@ import {
   PartCitationFocusContext,
 } from "./citation-contexts.ts";
 import { useCitationGrounding, useCitationPresence } from "./citation-grounding.ts";
+import { isNumeral } from "./claim-links.ts";
 import { FILE_CHIP_LAYOUT, FileChip, FileLinkGlyph } from "./file-chip.tsx";
 import { chipTitle } from "./file-links.ts";
 import { confidenceOf, levelReason, levelWord } from "./grounding-texts.ts";
@@ -37,6 +38,10 @@ interface CitationMarkProps {
 
 const MARK_LAYOUT =
   "inline-flex h-4 min-w-4 max-w-[min(100%,24rem)] items-center justify-center gap-0.5 rounded-sm align-[0.1em] font-medium text-[0.65rem] not-italic leading-4 tabular-nums";
+
+/** The number of a mark is no part of the sentence, and would be taken for a figure where that is pasted. */
+const markLayoutOf = (label: string) =>
+  isNumeral(label) ? `${MARK_LAYOUT} select-none` : MARK_LAYOUT;
 
 const DESTRUCTIVE_TONE = "bg-destructive/12 text-support-error-strong";
 
@@ -65,7 +70,7 @@ export function CitationMark(props: CitationMarkProps) {
 function MissingMark({ label, item, namesALocation }: CitationMarkProps) {
   const docPath = item.document.documentId;
   const shape = namesALocation
-    ? `${MARK_LAYOUT} px-1`
+    ? `${markLayoutOf(label)} px-1`
     : `${FILE_CHIP_LAYOUT} border-destructive/30`;
   return (
     <span
@@ -125,7 +130,7 @@ function PlaceMark(props: CitationMarkProps & { readonly resolution?: CitationRe
             docPath,
           )
         }
-        className={`${MARK_LAYOUT} ${padding} ${tone} cursor-pointer outline-none ring-ring transition-colors focus-visible:ring-2`}
+        className={`${markLayoutOf(label)} ${padding} ${tone} cursor-pointer outline-none ring-ring transition-colors focus-visible:ring-2`}
       >
         <span ref={labelRef} className="truncate">
           {label}

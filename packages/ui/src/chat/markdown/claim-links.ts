@@ -19,7 +19,6 @@ const LINK = String.raw`\[([^\]]*)\]${DESTINATION}`;
  */
 const LINK_CANDIDATE = new RegExp(String.raw`\[([^\]]*)(\]${DESTINATION})?`, "g");
 const LONE_LINK = new RegExp(String.raw`^\s*${LINK}\s*$`);
-const NUMERAL = /^\s*\d+\s*$/;
 const ENDED = new RegExp(String.raw`${SENTENCE_END}[”’"')\]*_]*\s*$`);
 
 // These look at the text that follows a link.
@@ -46,6 +45,11 @@ export interface Prose {
   readonly links: readonly PlacedLink[];
 }
 
+/** Whether a link's label only numbers it. */
+export function isNumeral(label: string): boolean {
+  return /^\s*\d+\s*$/.test(label);
+}
+
 /** Resolves every link of a block that has been put on one line. */
 export function withoutLinks(block: string): Prose {
   const byCell = citesByCell(block);
@@ -60,7 +64,7 @@ export function withoutLinks(block: string): Prose {
     consumed += pair?.length ?? 0;
     const rest = block.slice(consumed);
     const standsApart = output.hasEnded && (CHAINED.test(rest) || NEW_SENTENCE.test(rest));
-    const isMark = !byCell && (pair !== undefined || NUMERAL.test(label) || standsApart);
+    const isMark = !byCell && (pair !== undefined || isNumeral(label) || standsApart);
     links.push({ start: index, end: consumed, position: output.text.length, isMark });
     if (isMark) consumed += closeMark(output, rest);
     else output.append(label);
@@ -114,7 +118,7 @@ function citesByCell(block: string): boolean {
   let hasWordedLink = false;
   for (const cell of block.split("|")) {
     const label = LONE_LINK.exec(cell)?.[1];
-    if (label !== undefined) hasWordedLink ||= !NUMERAL.test(label);
+    if (label !== undefined) hasWordedLink ||= !isNumeral(label);
     else if (hasClaimLength(cell)) return false;
   }
   return hasWordedLink;
