@@ -1,7 +1,7 @@
 import { type Extension, StateEffect, StateField } from "@codemirror/state";
 import { EditorView, type Panel, showPanel, ViewPlugin } from "@codemirror/view";
 import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
-import { asTyped } from "@kyr/node-kit/typed-characters.ts";
+import { placesOf } from "@kyr/node-kit/typed-characters.ts";
 
 interface Match {
   readonly from: number;
@@ -38,17 +38,19 @@ function createBar(view: EditorView): Panel {
   const { from, to } = view.state.selection.main;
   const selected = view.state.sliceDoc(from, Math.min(to, from + 81));
   if (/^.{1,80}$/.test(selected)) input.value = selected;
-  let matches: readonly Match[] = [];
+  /** Absent after a change of the text, until they are asked for again: whoever types shouldn't wait. */
+  let matches: readonly Match[] | undefined;
 
-  function search(): void {
+  function search(): readonly Match[] {
     matches = matchesOf(input.value, view.state.doc.toString());
     showCount();
+    return matches;
   }
 
   function showCount(): void {
     const { from, to } = view.state.selection.main;
-    const index = matches.findIndex((match) => match.from === from && match.to === to);
-    if (input.value === "") count.value = "";
+    const index = matches?.findIndex((match) => match.from === from && match.to === to) ?? -1;
+    if (input.value === "" || !matches) count.value = "";
     else if (matches.length === 0) count.value = "No matches";
     else count.value = index < 0 ? `${matches.length} found` : `${index + 1} of ${matches.length}`;
   }
@@ -56,10 +58,11 @@ function createBar(view: EditorView): Panel {
   /** Selects the next match, or with 0 the one that the selection begins with or that follows it. */
   function go(steps: -1 | 0 | 1): void {
     const { from, to } = view.state.selection.main;
+    const found = matches ?? search();
     const next =
       steps < 0
-        ? (matches.findLast((match) => match.to <= from) ?? matches.at(-1))
-        : (matches.find((match) => match.from >= (steps > 0 ? to : from)) ?? matches[0]);
+        ? (found.findLast((match) => match.to <= from) ?? found.at(-1))
+        : (found.find((match) => match.from >= (steps > 0 ? to : from)) ?? found[0]);
     if (!next) return;
     view.dispatch({
       selection: { anchor: next.from, head: next.to },
@@ -99,8 +102,8 @@ function createBar(view: EditorView): Panel {
     top: true,
     mount: () => input.select(),
     update({ docChanged, selectionSet }) {
-      if (docChanged) search();
-      else if (selectionSet) showCount();
+      if (docChanged) matches = undefined;
+      if (docChanged || selectionSet) showCount();
     },
   };
 }
@@ -113,13 +116,17 @@ function button(text: string, label: string, press: () => void): HTMLButtonEleme
   return element;
 }
 
-/** Where these words stand, in any letter case, whether typed or typeset, and however the lines break. */
+/** Where these words stand, in any letter case and also across the end of a line. */
 function matchesOf(words: string, text: string): Match[] {
-  const pieces = asTyped(words).split(/\s+/).filter(Boolean).map(RegExp.escape);
-  if (pieces.length === 0) return [];
-  const pattern = new RegExp(pieces.join("\\s+"), "giu");
-  return Array.from(asTyped(text).matchAll(pattern), ({ 0: { length }, index }) => ({
-    from: index,
-    to: index + length,
-  }));
+  const places = placesOf(alike(words), alike(text));
+  return Array.from(places, ({ start, end }) => ({ from: start, to: end }));
+}
+
+/** The text in small letters and on one line. Each character stays in its place. */
+function alike(text: string): string {
+  const small = text.replace(/\p{Lu}/gu, (capital) => {
+    const letter = capital.toLowerCase();
+    return letter.length === capital.length ? letter : capital;
+  });
+  return small.replaceAll("\n", " ");
 }
