@@ -97,8 +97,10 @@ test("a path that is too long for its tab keeps the file's name in view", async 
   end.selectNodeContents(folders!);
   const right = (box: Element | Range) => Math.round(box.getBoundingClientRect().right);
   expect(right(end)).toBe(right(folders!));
-  await update("t0", [{ id: "t0", label: "/data/tasks/0f2c81d4/Letter.docx" }]);
-  await expect.element(page.getByRole("tab")).toMatchTextContent("Letter.docx");
+  await update("t0", [{ id: "t0", label: "/data/tasks/0f2c81d4/Letter.docx" }, TABS[1]!]);
+  await expect.element(page.getByRole("tab").first()).toMatchTextContent("Letter.docx");
+  await page.getByRole("button", { name: /^Show all tabs/ }).click();
+  await expect.element(page.getByRole("menuitemradio", { name: "Letter.docx" })).toBeChecked();
 });
 
 test("a tab that is wider than the strip keeps its close button in view", async () => {

@@ -108,7 +108,7 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
         onKeyDown={focusNeighbour}
         className={`${CHIP_BUTTON_CLASS} h-full min-w-0 rounded-md pr-1 pl-2.5`}
       >
-        <TabLabel text={tab.label} />
+        <TabLabel label={tab.label} />
       </button>
       {isUnsaved && (
         <span
@@ -136,12 +136,14 @@ function TabChip({ tab, buttonId, isActive, isUnsaved, onSelect, onClose }: TabC
   );
 }
 
-/**
- * A path that is too long loses its folders first, from their start, so that the file's name stays in view. Of a
- * document outside the task's folder, only the name is shown.
- */
-function TabLabel({ text: path }: { text: string }) {
-  const text = path.startsWith("/") ? path.slice(path.lastIndexOf("/") + 1) : path;
+/** What is shown of a tab's label: of a document outside the task's folder, only the name. */
+function shownText(label: string): string {
+  return label.startsWith("/") ? label.slice(label.lastIndexOf("/") + 1) : label;
+}
+
+/** A path that is too long loses its folders first, from their start, so that the file's name stays in view. */
+function TabLabel({ label }: { label: string }) {
+  const text = shownText(label);
   const nameStart = text.lastIndexOf("/") + 1;
   return (
     <span className="flex max-w-40 whitespace-pre">
@@ -182,7 +184,7 @@ function AllTabsMenu({ tabs, activeTabId, hiddenCount, boundary, ...props }: All
   return (
     <Menu
       aria-label="All tabs"
-      items={tabs}
+      items={tabs.map(({ id, label }) => ({ id, label: shownText(label) }))}
       isOpen={isOpen}
       onOpenChange={setOpen}
       placement="bottom start"
