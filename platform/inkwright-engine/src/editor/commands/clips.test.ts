@@ -376,6 +376,30 @@ test.each<[string, Place, Place, Place, string[], RegExp]>([
   expect(await markupOf(document)).toMatch(markup);
 });
 
+test.each<EditorMode>(["edit", "review"])(
+  "a row of a table moves within it in %s mode, and into an empty one",
+  async (mode) => {
+    const rows = [1, 2, 3].map((row) => [`a${row}`, `b${row}`]);
+    const { document, session, select, cut } = await sessionOn(
+      [table(rows), paragraph()],
+      undefined,
+      mode,
+    );
+    // Up to the start of the next row, as Shift and an arrow key select it.
+    const clip = cut([2, 0], [4, 0]);
+    select([5, 1]);
+    session.run(pasteClip(clip));
+    await decideAll(document, "accept");
+    const moved = ["a1", "b1", "", "", "a2", "b2", "a3", "b3", ""];
+    expect(await textsOf(document)).toEqual(moved);
+    select([2]);
+    session.run(pasteClip(clip));
+    await decideAll(document, "accept");
+    expect(await textsOf(document)).toEqual(moved.with(2, "a2").with(3, "b2"));
+    expect((await markupOf(document)).match(/<tbl>/g)).toHaveLength(1);
+  },
+);
+
 test("a part of a field is pasted as text, and paragraphs become lines in a form field", async () => {
   const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
   const { document, session, select, copy } = await sessionOn([

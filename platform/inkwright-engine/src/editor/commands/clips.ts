@@ -1,4 +1,10 @@
-import { containerOf, withInsertedMark, withRowMark } from "../../edits/blocks.ts";
+import {
+  containerOf,
+  deleteRows,
+  mapWithin,
+  withInsertedMark,
+  withRowMark,
+} from "../../edits/blocks.ts";
 import { withChangesAccepted } from "../../edits/decisions.ts";
 import {
   beginEditing,
@@ -23,12 +29,20 @@ import { withNotesInBrackets, withNotesInOrder } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { transformed, updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
+import { gridOf, isUnmerged } from "../../edits/tables.ts";
 import { type FormattedContent, isMarker, withOnlyRange } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
 import { documentOfOutline } from "../../formats/new-document.ts";
 import type { OutlineBlock } from "../../formats/outline.ts";
 import type { Anchor } from "../../model/anchors.ts";
-import { BLOCK_WRAPPERS, blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
+import {
+  BLOCK_WRAPPERS,
+  blocksOf,
+  cellsOf,
+  paragraphsOf,
+  rowsOf,
+  sectionOf,
+} from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { bodyOf, mainPartOf, packageAround, type StoryPart } from "../../model/parts.ts";
@@ -37,6 +51,7 @@ import {
   indivisibleKindOf,
   isLink,
   type Leaf,
+  liveTextOf,
   OBJECT_CHARACTER,
   type Piece,
   piecesOf,
@@ -54,6 +69,7 @@ import { declarations } from "../../xml/namespaces.ts";
 import {
   cached,
   child,
+  copyOf,
   element,
   elementsOf,
   isSameXml,
@@ -72,6 +88,7 @@ import {
   type Snapshot,
   selectedStretches,
 } from "./selection.ts";
+import { cellAt } from "./tables.ts";
 import { replaceSelection, splitAtElements, typeContent } from "./typing.ts";
 
 /** What was copied or cut: the piece of the document that deleting the selection takes away. */
@@ -280,10 +297,12 @@ function paste(
   joins = false,
 ): Snapshot | undefined {
   if (!first) return undefined;
+  const isAlone = others.length === 0;
   const pasted =
-    first.name === "w:p" && others.length === 0
+    first.name === "w:p" && isAlone
       ? pasteParagraph(place, first, clip.startsWhole, joins, editing)
-      : pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
+      : (isAlone && pasteRows(place, first, editing)) ||
+        pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
   return pasted && { ...pasted, state: withNotesInOrder(pasted.state) };
 }
 
@@ -354,6 +373,36 @@ function pasteParagraph(
         : state,
     selection: caretAt(changed.key, range.end),
   };
+}
+
+/**
+ * Puts the rows of a table into that of the caret, above its row or in the place of an empty one. Nothing
+ * where they don't fit.
+ */
+function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Snapshot | undefined {
+  const place = isCaret(snapshot.selection) && cellAt(snapshot);
+  if (!place || ![pasted, place.table].every(isUnmerged)) return undefined;
+  if (gridOf(pasted).length !== gridOf(place.table).length) return undefined;
+  const rows = rowsOf(pasted).map((row) => asInsertion(withWidthsOf(place.row, row), editing));
+  const longer = mapWithin(place.table, (row) => (row === place.row ? [...rows, row] : row));
+  const isEmpty = paragraphsOf(place.row).every((each) => liveTextOf(each) === "");
+  const table = isEmpty ? deleteRows(longer, new Set([place.row.key]), editing) : longer;
+  const last = paragraphsOf(rows.at(-1)!).at(-1)!;
+  return {
+    state: updateElement(snapshot.state, place.table.key, () => table),
+    selection: caretAt(last.key, plainTextOf(last).length),
+  };
+}
+
+/** A row whose cells are as wide as those of another one. */
+function withWidthsOf(model: XmlElement, row: XmlElement): XmlElement {
+  const widths = cellsOf(model).map((cell) => child(child(cell, "w:tcPr"), "w:tcW"));
+  return mapWithin(row, (cell) => {
+    const width = widths[cellsOf(row).indexOf(cell)];
+    return updateProperties(cell, "w:tcPr", (properties) =>
+      withProperty(properties, "w:tcW", width ? copyOf(width) : null),
+    );
+  });
 }
 
 function pasteBlocks(

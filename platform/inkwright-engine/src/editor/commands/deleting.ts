@@ -58,7 +58,9 @@ export const cutSelection: Command = (snapshot, editing) =>
  * contents whose text is selected: its field ends in the empty paragraph below.
  */
 export function takenStretches(snapshot: Snapshot): readonly Anchor[] {
-  const stretches = selectedStretches(snapshot).map((each) => withWholeChoices(each));
+  const stretches = withoutNextRow(snapshot.state, selectedStretches(snapshot)).map((each) =>
+    withWholeChoices(each),
+  );
   const last = stretches.at(-1);
   if (!last || isCaret(snapshot.selection)) return stretches;
   const story = storyAround(snapshot.state, last.paragraph.key);
@@ -70,6 +72,19 @@ export function takenStretches(snapshot: Snapshot): readonly Anchor[] {
   return piecesOf(below).some(({ element }) => across.has(element))
     ? [...stretches, end]
     : stretches;
+}
+
+/** With Shift and an arrow key, the rows of a table are selected up to the start of the next one. */
+function withoutNextRow(state: PackageState, stretches: readonly Anchor[]): readonly Anchor[] {
+  const [first, last] = [stretches[0], stretches.at(-1)];
+  if (!first || !last || last.end > 0) return stretches;
+  const [from, to] = [first, last].map(
+    ({ paragraph }) => mustLocate(state, paragraph.key).ancestors,
+  );
+  const row = to!.findLast(({ name }) => name === "w:tr");
+  const table = to!.findLast(({ name }) => name === "w:tbl");
+  const isNext = row && !from!.includes(row) && from!.includes(table!);
+  return isNext && paragraphsOf(row)[0] === last.paragraph ? stretches.slice(0, -1) : stretches;
 }
 
 /** Deletes the selection. Where the text stays as a tracked deletion, the caret lands on that side of it. */
