@@ -1,4 +1,4 @@
-import type { Piece } from "./pieces.ts";
+import { areTouching, type Piece } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
@@ -43,6 +43,11 @@ function withoutNotes(piece: Piece): string {
 /** Whether a piece is a sign that belongs to the amount beside it, as in "$   900" or "19   %". */
 export function isSignBefore({ text }: Piece): boolean {
   return /^\p{Sc}$/u.test(text);
+}
+
+/** Whether a piece is the minus of an amount. Some fonts lack it, so that it is drawn by itself, after the digits. */
+export function isMinusOf(sign: Piece, amount: Piece): boolean {
+  return /^[-−–]$/.test(sign.text) && areTouching(sign, amount);
 }
 
 export function isSignAfter({ text }: Piece): boolean {

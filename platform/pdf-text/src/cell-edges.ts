@@ -1,4 +1,4 @@
-import { hasFigures, mayBeOneAmount } from "./amounts.ts";
+import { hasFigures, isMinusOf, mayBeOneAmount } from "./amounts.ts";
 import { joined, type Piece, partsOf } from "./pieces.ts";
 import type { Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
@@ -29,7 +29,7 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     "right",
   );
   const areApart = (before: Piece, next: Piece) => {
-    if (before.font !== next.font) return false;
+    if (before.font !== next.font || isMinusOf(before, next)) return false;
     const { size } = next;
     if (leading.has(before)) return isEdge(ownEnds, before.right, size);
     if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;

@@ -33,7 +33,7 @@ export type Line = Piece[];
 
 /** In letter sizes: the narrowest space, and the gap that may separate cells or columns. */
 export const NARROWEST_SPACE = 0.15;
-const WIDE_GAP = 0.75;
+export const WIDE_GAP = 0.75;
 
 /** Joins texts that run in one direction into pieces. */
 export function piecesOf(texts: readonly DrawnText[]): Piece[] {
@@ -160,6 +160,11 @@ export function linesOf(pieces: readonly Piece[]): Line[] {
       .sort((a, b) => a.left - b.left)
       .filter((piece, index) => index === 0 || !isCopy(line[index - 1]!, piece)),
   );
+}
+
+/** Whether there is no space between two pieces. */
+export function areTouching(before: Piece, piece: Piece): boolean {
+  return Math.abs(piece.left - before.right) < NARROWEST_SPACE * piece.size;
 }
 
 /** Whether the first word of `next` would have reached beyond `edge` at the end of `piece`. */

@@ -1,5 +1,13 @@
-import { hasFigures } from "./amounts.ts";
-import { afterSpace, type Line, merged, NARROWEST_SPACE, type Piece, partsOf } from "./pieces.ts";
+import { hasFigures, isMinusOf } from "./amounts.ts";
+import {
+  afterSpace,
+  areTouching,
+  type Line,
+  merged,
+  type Piece,
+  partsOf,
+  WIDE_GAP,
+} from "./pieces.ts";
 
 /** In letter sizes: the widest space after a full stop, and the widest in justified text. */
 const SENTENCE_SPACE = 1.5;
@@ -49,6 +57,9 @@ function isJustified(line: Line, nearby: readonly Line[]): boolean {
 function isSpaceBetween(before: Piece, piece: Piece, line: Line, nearby: readonly Line[]): boolean {
   const width = (piece.left - before.right) / piece.size;
   if (before.entry || piece.entry || width > WIDEST_SPACE) return false;
+  if (isMinusOf(before, piece)) return true;
+  // Only a minus that was drawn between the two keeps them apart.
+  if (piece.first === before.last + 1 && width < WIDE_GAP) return true;
   if (beginsLikeOthers(piece, nearby)) return false;
   if (areTouching(before, piece)) return true;
   const isRow = hasFigures(line);
@@ -63,8 +74,4 @@ function isSpaceBetween(before: Piece, piece: Piece, line: Line, nearby: readonl
 
 function beginsLikeOthers({ left, size }: Piece, nearby: readonly Line[]): boolean {
   return nearby.flat().some((other) => Math.abs(other.left - left) < 0.05 * size);
-}
-
-function areTouching(before: Piece, piece: Piece): boolean {
-  return Math.abs(piece.left - before.right) < NARROWEST_SPACE * piece.size;
 }

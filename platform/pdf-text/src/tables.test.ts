@@ -402,6 +402,29 @@ test("an amount whose thousands are drawn apart behind a narrow space stands in 
   expect(shown.slice(2)).toEqual(expected);
 });
 
+test("a minus that is drawn after its amount, or between its digits, stands before it", async () => {
+  const columns: Column[] = [["left", 60], ...STATEMENT.slice(2, 4)];
+  const rows = [
+    { cells: ["Item", "2026", "2025"] },
+    { cells: ["Sales", "842.07", "329.06"] },
+    // Figures are 5.56 points wide, and so is the dash.
+    {
+      cells: ["Loss", "611.00", "329.00", "–"],
+      columns: [...columns, ["right", 439.42] as Column],
+    },
+    { cells: ["Tax", "16", "–", "352", "41.00"] },
+  ].map((row) => {
+    if (row.cells.length < 5) return row;
+    const at = (x: number): Column => ["right", x];
+    return { ...row, columns: [columns[0]!, at(380.5), at(369.38), at(400), columns[2]!] };
+  });
+  expect((await shownOf(rows, columns)).slice(2)).toEqual([
+    "Sales | 842.07 | 329.06",
+    "Loss | 611.00 | –329.00",
+    "Tax | –16 352 | 41.00",
+  ]);
+});
+
 test("a heading beside one with two lines, between which it stands, is apart from it", async () => {
   const columns: Column[] = [
     ["left", 60],
