@@ -29,6 +29,8 @@ const INDENT = '<w:ind w:left="700" w:hanging="700"/>';
 const ARIAL = '<w:rFonts w:ascii="Arial"/>';
 const HEADING = '<w:keepNext/><w:spacing w:before="240"/><w:outlineLvl w:val="0"/>';
 
+const HEADING_LOOK = '<w:keepNext/><w:spacing w:before="240"/>';
+
 /** As some programs write it, each list below a heading has a definition of its own. */
 const LISTS_BELOW_HEADINGS = [
   numbering(["decimal", "%1."]),
@@ -178,6 +180,26 @@ const CONTRACTS = {
       paragraph("They are low."),
       paragraph("ANN BERG"),
     ],
+    {},
+  ],
+  sentencesAsTitles: [
+    [
+      paragraph([run("Section 1. Pay.", "<w:b/>")], HEADING_LOOK),
+      paragraph("The salary is paid monthly.", '<w:jc w:val="both"/>'),
+      paragraph("Signed by both of them in Leeds."),
+    ],
+    {},
+  ],
+  sectionsWithZero: [
+    [
+      paragraph([run("1.0\tSCOPE", "<w:b/>")], HEADING_LOOK),
+      paragraph("1.1\tPumps", INDENT),
+      paragraph("Approved"),
+    ],
+    {},
+  ],
+  numbersWithoutSigns: [
+    [paragraph([run("1\tWork", "<w:b/>")], HEADING_LOOK), paragraph("1.1\tHours", INDENT)],
     {},
   ],
   boldNumbers: [[paragraph([run("1.1", "<w:b/>"), "\tThe client pays."])], {}],
@@ -379,6 +401,27 @@ test.each<
   ["titles", "stairs", "**Rights**", ["Rights"], ["Duties"]],
   ["capitals", "low", "## Travel\nBy train.", ["TRAVEL", "By train."], ["FEES", "low"]],
   [
+    "sentencesAsTitles",
+    "monthly",
+    "Section 2. Rest.\nThere are 28 days of holiday.",
+    ["Section 2. Rest.", "There are 28 days of holiday."],
+    ["Section 1", "monthly"],
+  ],
+  [
+    "sectionsWithZero",
+    "Pumps",
+    "2.0 TESTS\n2.1 Pressure",
+    ["2.0\tTESTS", "2.1\tPressure"],
+    ["SCOPE", "Pumps"],
+  ],
+  [
+    "numbersWithoutSigns",
+    "Hours",
+    "2 Pay\n2.1 Amount\n3 months pass.",
+    ["2\tPay", "2.1\tAmount", "3 months pass."],
+    ["Work", "Hours"],
+  ],
+  [
     "titlesOfTwoLines",
     "price",
     "ARTICLE II\nLAW\nIt is:",
@@ -514,6 +557,11 @@ const clause = (text: string) => paragraph(text, INDENT);
 const blank = paragraph([], "<w:keepNext/>");
 const SPACED = [clause("1. Work"), blank, clause("2. Pay"), blank, paragraph("Signed"), "Ann"];
 const SECTIONS = [clause("§ 1 Work"), "It is long.", blank, clause("§ 2 Pay"), "It is low."];
+const CLOSED = [clause("§ 1 Work"), "It is long.", "It is hard.", blank, clause("§ 2 Pay")].concat([
+  "It is low.",
+  blank,
+  "They have signed it.",
+]);
 const TITLES = ["§ 1 Work", blank, "(1) It is long.", "(2) It is hard.", blank, "§ 2 Pay"];
 const BELOW_TITLES = [...TITLES, blank, "(1) It is low.", blank];
 const BELOW_TITLE = ["LEASE", blank, clause("1. Work"), clause("2. Pay")];
@@ -556,6 +604,8 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ],
   ["titles", BELOW_TITLES, { before: "Pay" }, "(3) It is fun.", "§||(1)|(2)|(3)||§||(1)|"],
   ["titles", BELOW_TITLES, { after: "Work" }, "(1) It is fun.", "§||(1)|(1)|(2)||§||(1)|"],
+  ["sections", CLOSED, { after: "low" }, "§ 3 Law\nIt is old.", "§|It|It||§|It||§|It||They"],
+  ["sections", CLOSED, { after: "low" }, "It is due.", "§|It|It||§|It|It||They"],
   ["no texts", ["It is so.", "Ann", blank], { after: "Ann" }, LONG, "It|Ann|One|Two|Three|"],
   [
     "only the end",
@@ -623,6 +673,14 @@ test.each<[keyof typeof CONTRACTS, removed: string[], written: string, shown: st
   expect(now.map(({ properties }) => properties)).toEqual(
     before.map(({ properties }) => properties),
   );
+});
+
+test("several clauses before the first typed one look like it, too", async () => {
+  const document = await opened([clause("1. Work"), clause("2. Pay")]);
+  await document.insertBlocks("1. Law\n2. Tax", { before: await idOf(document, "Work") });
+  const paragraphs = await paragraphsOf(document);
+  expect(paragraphs.map(({ text }) => text)).toEqual(["1. Law", "2. Tax", "1. Work", "2. Pay"]);
+  expect(new Set(paragraphs.map(({ properties }) => properties)).size).toBe(1);
 });
 
 test("a line between paragraphs is no space that separates them", async () => {

@@ -161,7 +161,9 @@ function openingOf(text: string, number: string, parts: readonly string[], typed
     "u",
   );
   const [opening = ""] = pattern.exec(text) ?? [];
-  if (parts.length === 1 && !new RegExp(SIGN, "u").test(opening)) return 0;
+  // "3 days" has no number, and "12 High Street" only below "11 Costs".
+  const isBare = parts.length === 1 && !new RegExp(SIGN, "u").test(opening);
+  if (isBare && (typed === "" || /\P{N}/u.test(number) || isRunningText(text))) return 0;
   return (/\S$/.test(typed) ? opening.trimEnd() : opening).length;
 }
 
@@ -305,6 +307,9 @@ interface TypedNumber {
 /** The number that a text opens with, unless it is a word, or a figure as in "3 months" and "3. Mai 2026". */
 function typedIn(text: string): TypedNumber | null {
   const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
+  // "3.0" is the third section.
+  const [section, figure] = last === "0" ? (/(\d+)\.$/.exec(head) ?? []) : [];
+  if (section) return { head: head.slice(0, -section.length), last: figure!, gap: `.0${gap}` };
   const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
   const isFigure = (gap.trim() === "" || /\s\d{4}\s*$/.test(text)) && opensWithFigure(text);
   return last === "" || isWord || isFigure ? null : { head, last, gap };

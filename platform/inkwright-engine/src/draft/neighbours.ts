@@ -26,8 +26,7 @@ export function modelFor(place: WrittenPlace): Model | "new list" | null {
   const found = isProse ? null : container.continuationAt(index, written, list?.level);
   if (style) return modelForHeading(place, Number(style.slice(-1)), found);
   if (list) return modelForItem(place, list, found);
-  if (found || isRunningText(textOf(block))) return found;
-  return modelForTitleBelow(place) ?? (isTitle ? modelForTitle(place) : null);
+  return found ?? modelBelowTitle(place) ?? (isTitle ? modelForTitle(place) : null);
 }
 
 export function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
@@ -37,6 +36,12 @@ export function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
 function paragraphAt(container: Container, index: number): Paragraph | undefined {
   const block = container.blocklevels()[index];
   return block?.type === "paragraph" ? block : undefined;
+}
+
+function kindsIn(container: Container): string[] {
+  return container
+    .blocklevels()
+    .map((block) => (block.type === "paragraph" ? block.kind() : "table"));
 }
 
 /** A model whose number, if it has one, is automatic. */
@@ -64,9 +69,7 @@ const isTitle = (paragraph: Paragraph) => paragraph.kind().startsWith("title");
  * own title, and that of no section.
  */
 function modelForTitle(place: WrittenPlace): Model | null {
-  const kinds = place.container
-    .blocklevels()
-    .map((block) => (block.type === "paragraph" ? block.kind() : "table"));
+  const kinds = kindsIn(place.container);
   const isAboveText = (at: number) => kinds.slice(at + 1).find(Boolean) === "text";
   return (
     nearest(place, (paragraph, at) => at > 0 && isTitle(paragraph)) ??
@@ -74,17 +77,23 @@ function modelForTitle(place: WrittenPlace): Model | null {
   );
 }
 
-/** That of the second line of a title, such as "DEFINITIONS" below "ARTICLE I". */
-function modelForTitleBelow(place: WrittenPlace): Model | null {
-  const { container, index } = place;
-  const above = paragraphAt(container, index - 1);
-  if (!above || !isTitle(above)) return null;
-  const kind = above.kind();
-  const held = container.blocklevels();
-  return nearest(place, (paragraph, at) => {
-    const upper = at === index ? undefined : held[at - 1];
-    return upper?.type === "paragraph" && isTitle(paragraph) && upper.kind() === kind;
+/**
+ * Below a title, text looks like that below others of its kind, and so does another title, such as "DEFINITIONS"
+ * below "ARTICLE I".
+ */
+function modelBelowTitle(place: WrittenPlace): Model | null {
+  const { container, index, block } = place;
+  const kinds = kindsIn(container);
+  const above = kinds.slice(0, index).findLast(Boolean);
+  if (!above || !/^(?:title|heading|capitals)/.test(above)) return null;
+  const kind = isRunningText(textOf(block)) ? /^text/ : /^title/;
+  let upper = "";
+  const peers = kinds.map((each, at) => {
+    const isPeer = at !== index && upper === above && kind.test(each);
+    upper = each || upper;
+    return isPeer;
   });
+  return nearest(place, (_, at) => peers[at]!);
 }
 
 function modelForHeading(place: WrittenPlace, level: number, found: Model | null): Model | null {
@@ -110,6 +119,15 @@ function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
   return other ?? (typed ? { ...typed, opening: 0 } : "new list");
 }
 
+/** Whether a typed number is that of the next paragraph, or of a document that types all of them. */
+function isTypedAtPlace(container: Container, index: number, { from, typed }: Model): boolean {
+  if (typed === "" || from < index) return false;
+  const isNext = !kindsIn(container).slice(index, from).some(Boolean);
+  const isAutomatic = (block: { type: string; list?: Paragraph["list"] }) =>
+    block.list?.()?.kind === "numbered";
+  return isNext || !container.blocklevels().some(isAutomatic);
+}
+
 /** Where no number in the document tells, that of Markdown's own lists counts. */
 function modelForItem(
   { container, index, previous, next }: WrittenPlace,
@@ -128,7 +146,8 @@ function modelForItem(
   const isFollowed = next?.list?.kind === "numbered";
   const beginsList = number === 1 && isFollowed && next.list?.level === level;
   const isOfPoint = item?.kind === "bullet" && level > 0;
-  if (found && !(beginsList && found.replaces) && !isOfPoint) return found;
+  const isOwnList = beginsList && found?.replaces && !isTypedAtPlace(container, index, found);
+  if (found && !isOwnList && !isOfPoint) return found;
   const isBelowPeer = item?.level === level && above?.headingLevel() === null;
   const joinsAbove = level > 0 || (number === 1 && !last && isBelowPeer);
   if (item?.kind === "numbered" && joinsAbove) return joined;

@@ -64,10 +64,15 @@ export function separateNew(
 
   const next = all.findIndex(({ at }) => at >= index);
   const [upper, lower] = [all[next - 1], all[next]!];
-  const spaceBetween = spacingOf(state, all, index);
+  const kindOf = cached((block: XmlElement) => kindOfBlock(state, block));
+  const spaceBetween = spacingOf(all, kindOf);
   const shown = [upper?.block, ...added, lower.block];
   const wanted = shown.slice(1).map((block, at) => spaceBetween(shown[at], block));
-  const [above, below] = [wanted[0], wanted.at(-1)];
+  // What follows is as far from the last new one as it was from a paragraph of the same kind.
+  if (upper?.block && lower.block && kindOf(upper.block) === kindOf(added.at(-1)!)) {
+    wanted[count] = lower.spaces.length;
+  }
+  const [above, below] = [wanted[0], wanted[count]];
   const isAtEnd = !lower.block && above === 0;
   const [top, bottom] = [(upper?.at ?? -1) + 1, lower.at];
   const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
@@ -92,34 +97,36 @@ export function separateNew(
 
 /**
  * Returns a function that tells how many empty paragraphs belong between two blocks, or nothing where none of the
- * others tell. The nearest ones count.
+ * others tell.
  */
-function spacingOf(state: PackageState, all: readonly Separated[], near: number) {
-  const kindOf = cached((block: XmlElement) => kindOfBlock(state, block));
-  const pairs = all
-    .flatMap(({ block: lower, at, spaces }, index) => {
-      const upper = all[index - 1]?.block;
-      return upper && lower ? { upper, lower, at, space: spaces.length } : [];
-    })
-    .sort((one, other) => Math.abs(one.at - near) - Math.abs(other.at - near));
+function spacingOf(all: readonly Separated[], kindOf: (block: XmlElement) => string) {
+  const pairs = all.flatMap(({ block: lower, spaces }, index) => {
+    const upper = all[index - 1]?.block;
+    return upper && lower ? { above: kindOf(upper), below: kindOf(lower), spaces } : [];
+  });
   return (upper?: XmlElement, lower?: XmlElement): number | undefined => {
     if (!upper || !lower) return undefined;
     const [above, below] = [kindOf(upper), kindOf(lower)];
-    const same = pairs.find((pair) => kindOf(pair.upper) === above && kindOf(pair.lower) === below);
+    const ofLower = pairs.filter((pair) => pair.below === below);
+    const same = usualSpace(ofLower.filter((pair) => pair.above === above));
     // Points and the lines of an address stand together.
-    if (same || (above === below && /^(?:line|capitals|bullet)/.test(above))) return same?.space;
-    const [nearest] = pairs
-      .filter((pair) => kindOf(pair.lower) === below)
-      .sort((one, other) => unlike(above, kindOf(one.upper)) - unlike(above, kindOf(other.upper)));
-    if (nearest) return nearest.space;
-    // What is new below a clause stands as near to it as anything does.
-    const others = pairs.filter((pair) => kindOf(pair.upper) === above);
-    return others.toSorted((one, other) => one.space - other.space)[0]?.space;
+    const isOfGroup = above === below && /^(?:line|capitals|bullet)/.test(above);
+    if (same !== undefined || isOfGroup) return same;
+    return (
+      usualSpace(ofLower.filter((pair) => isShort(pair.above) === isShort(above))) ??
+      usualSpace(ofLower) ??
+      usualSpace(pairs.filter((pair) => pair.above === above))
+    );
   };
 }
 
-/** 1 if only one of two kinds is that of titles and short lines, otherwise 0. */
-function unlike(one: string, other: string): number {
-  const [a, b] = [one, other].map((kind) => /^(?:title|heading|capitals|line)/.test(kind));
-  return Number(a !== b);
+/** How many empty paragraphs most of them have, or the fewer of two numbers that are as common. */
+function usualSpace(pairs: readonly Pick<Separated, "spaces">[]): number | undefined {
+  const groups = Map.groupBy(pairs, ({ spaces }) => spaces.length);
+  const [usual] = [...groups].sort(
+    ([fewer, some], [more, others]) => others.length - some.length || fewer - more,
+  );
+  return usual?.[0];
 }
+
+const isShort = (kind: string) => /^(?:title|heading|capitals|line)/.test(kind);

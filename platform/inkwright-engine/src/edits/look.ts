@@ -137,15 +137,19 @@ export function withLook(
   );
 }
 
+/** Titles are shorter, also those with a full stop, as in "Section 2. Salary." */
+const LONGEST_TITLE = 60;
+
 /** Whether a paragraph stands out as a title, although it is no heading. */
 export function isTitle(state: PackageState, paragraph: XmlElement): boolean {
   const text = plainTextOf(paragraph);
   const look = lookOf(state);
-  if (!/\p{L}/u.test(text) || isRunningText(text) || look.itemOf(paragraph)) return false;
+  if (!/\p{L}/u.test(text) || text.length >= LONGEST_TITLE || look.itemOf(paragraph)) return false;
   if (headingLevelOf(look.styles, paragraph) !== null) return false;
   // A link, such as an e-mail address, is underlined wherever it stands.
   if (hasLink(paragraph)) return false;
-  if (valueIn(paragraphLayers(look, paragraph), "w:jc") === "center") return true;
+  const isCentred = valueIn(paragraphLayers(look, paragraph), "w:jc") === "center";
+  if (isCentred && !isRunningText(text)) return true;
   return piecesOf(paragraph)
     .filter((piece) => piece.type === "text" && piece.text.trim() !== "")
     .every(({ run }) => {
@@ -177,6 +181,7 @@ function hasRunningText(state: PackageState, paragraph: XmlElement): boolean {
   const styleName = styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "";
   return (
     isRunningText(plainTextOf(paragraph)) &&
+    !isTitle(state, paragraph) &&
     headingLevelOf(styles, paragraph) === null &&
     !NOT_RUNNING_TEXT.test(styleName) &&
     propertyValue(child(paragraph, "w:pPr"), "w:jc") !== "center"
