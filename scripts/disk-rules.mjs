@@ -37,7 +37,7 @@ const SYNCHRONOUS = new Set([
   "src/main/live-documents/copy-thread.ts",
   "src/main/live-documents/rpc-server.ts",
   "src/main/workspaces/managed-workspace.ts",
-  "src/main/workspaces/word-keeper.ts",
+  "src/main/workspaces/words-file.ts",
 ]);
 
 const SYNCHRONOUS_IMPORT =

@@ -1,6 +1,3 @@
-import { linkSync, mkdirSync, rmSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import {
   changeBetween,
@@ -9,40 +6,20 @@ import {
   type KeptText,
   MESSAGE_FIELD,
   NO_TEXT,
-  subjectOf,
   withChange,
 } from "@kyr/desktop-protocol/typed-words.ts";
-import { readIfPresent } from "@kyr/node-kit/files.ts";
-import { leftByEndedProcesses } from "@kyr/node-kit/processes.ts";
-import { replacePrivateFile } from "@kyr/node-kit/secret-file.ts";
-import { z } from "zod";
-
-interface SentMessage {
-  readonly message: string;
-  /** Milliseconds since the Unix epoch. */
-  readonly at: number;
-}
+import { contentOf, type SavedWords, type SentMessage, WordsFile } from "./words-file.ts";
 
 interface OwnerWords {
   readonly owner: string;
+  readonly file: WordsFile;
   readonly fields: Map<string, KeptText>;
   /** The messages that have left their field, and that nobody has confirmed yet. */
   readonly underWay: Set<SentMessage>;
   /** Those that were under way when the app last ended. They stand in the field, but may have arrived. */
   readonly returned: SentMessage[];
-  /** What the owner's file holds. */
-  saved: string;
   /** A save is running or waits. */
   isSaving: boolean;
-  /** The files of apps that have ended, whose words are among these and not saved here yet. */
-  readonly takenOver: string[];
-}
-
-interface SavedWords {
-  readonly file: string;
-  readonly content: string;
-  /** By their field. */
-  readonly texts: Record<string, string>;
 }
 
 /** How long changes are gathered before they are saved together. */
@@ -53,11 +30,7 @@ const RETRY_DELAY_MS = 5000;
 
 /**
  * Keeps the words that a person types for agents, until their receiver has them or the person clears
- * them. They are held in memory and saved in one file for each owner, which no other user can read.
- * The file also has the messages that are under way.
- *
- * Several apps can run on the same data. Each has files of its own, and takes over those of apps that have
- * ended.
+ * them. They are held in memory and saved in one file for each owner, with the messages that are under way.
  */
 export class WordKeeper {
   readonly #folder: string;
@@ -76,7 +49,7 @@ export class WordKeeper {
   async read(owner: string): Promise<Record<string, KeptText>> {
     const words = await this.#open(owner);
     // Another app may have had the job open until now.
-    this.#takeOver(words, (await this.#findLeft(owner).catch(logFailure)) ?? []);
+    this.#takeOver(words, (await words.file.findLeft().catch(logFailure)) ?? []);
     return Object.fromEntries(words.fields);
   }
 
@@ -146,8 +119,8 @@ export class WordKeeper {
   async forget(owner: string): Promise<void> {
     const words = await this.#open(owner).catch(logFailure);
     this.#owners.delete(owner);
-    const file = fileOf(this.#folder, owner);
-    await removeAll([file, temporaryOf(file), ...(words?.takenOver ?? [])]).catch(logFailure);
+    const file = words?.file ?? new WordsFile(this.#folder, owner);
+    await file.remove().catch(logFailure);
   }
 
   /**
@@ -157,15 +130,8 @@ export class WordKeeper {
   flush(): unknown {
     let failure: unknown;
     for (const words of this.#owners.values()) {
-      const content = contentOf(words);
-      const file = fileOf(this.#folder, words.owner);
-      if (content === words.saved && words.takenOver.length === 0) continue;
       try {
-        mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-        if (content === "") rmSync(file, { force: true });
-        else replacePrivateFile(file, content);
-        words.saved = content;
-        for (const left of words.takenOver.splice(0)) rmSync(left, { force: true });
+        words.file.saveAtOnce(contentOf(words));
       } catch (error) {
         logFailure(error);
         failure = error;
@@ -174,20 +140,10 @@ export class WordKeeper {
     return failure;
   }
 
-  /**
-   * Saves for the last time, as the process ends. Its files then lose its id, which another process may get
-   * before the next start.
-   */
+  /** Saves for the last time, as the process ends. */
   close(): void {
     this.flush();
-    for (const owner of this.#owners.keys()) {
-      const file = fileOf(this.#folder, owner);
-      try {
-        // Fails when another app has left words there.
-        linkSync(file, join(this.#folder, nameOf(owner)));
-        rmSync(file);
-      } catch {}
-    }
+    for (const { file } of this.#owners.values()) file.release();
   }
 
   /** Saves nothing from now on, because `work` deletes the folder; if that fails, everything again. */
@@ -199,7 +155,7 @@ export class WordKeeper {
     } catch (error) {
       for (const [owner, words] of owners) {
         this.#owners.set(owner, words);
-        words.saved = "";
+        words.file.saveAnew();
         this.#save(words);
       }
       throw error;
@@ -217,48 +173,33 @@ export class WordKeeper {
   }
 
   async #load(owner: string): Promise<OwnerWords> {
-    // An earlier app may have had the same process id.
-    const own = await readWords(fileOf(this.#folder, owner));
-    const left = await this.#findLeft(owner);
+    const file = new WordsFile(this.#folder, owner);
+    const own = await file.read();
+    const left = await file.findLeft();
     const words: OwnerWords = {
       owner,
+      file,
       fields: new Map(),
       underWay: new Set(),
       returned: [],
-      saved: own?.content ?? "",
       isSaving: false,
-      takenOver: [],
     };
     this.#owners.set(owner, words);
-    if (own) this.#add(words, own.texts);
+    if (own) this.#add(words, own);
     this.#takeOver(words, left);
     return words;
   }
 
-  /** The owner's words in the files of apps that have ended. */
-  async #findLeft(owner: string): Promise<SavedWords[]> {
-    const own = fileOf(this.#folder, owner);
-    const name = nameOf(owner);
-    const left = (await leftByEndedProcesses(this.#folder)).filter(
-      (file) => basename(file).replace(/^\d+-/, "") === name && file !== own,
-    );
-    // The first is of one that has ended in order.
-    const found = await Promise.all([join(this.#folder, name), ...left].map(readWords));
-    return found.filter((words) => words !== undefined);
-  }
-
   #takeOver(words: OwnerWords, left: readonly SavedWords[]): void {
-    for (const { file, texts } of left) {
-      if (words.takenOver.includes(file)) continue;
-      words.takenOver.push(file);
-      this.#add(words, texts);
+    for (const saved of left) {
+      if (words.file.takeOver(saved)) this.#add(words, saved);
     }
-    if (words.takenOver.length > 0) this.#save(words);
+    if (left.length > 0) this.#save(words);
   }
 
   /** Adds saved words, unless they are there already. */
-  #add(words: OwnerWords, texts: Record<string, string>): void {
-    words.returned.push(...takeSent(texts));
+  #add(words: OwnerWords, { texts, sent }: SavedWords): void {
+    words.returned.push(...sent);
     for (const [field, text] of Object.entries(texts)) {
       const { text: present } = textIn(words, field);
       if (!present.includes(text)) this.#set(words, field, joinedWords(text, present));
@@ -284,21 +225,15 @@ export class WordKeeper {
   }
 
   async #saveUntilDone(words: OwnerWords): Promise<void> {
-    const file = fileOf(this.#folder, words.owner);
     const isWanted = () => this.#owners.get(words.owner) === words;
     words.isSaving = true;
     let wait = SAVE_DELAY_MS;
     do {
       await delay(wait, undefined, { ref: false });
       const content = contentOf(words);
-      const isSaved = content === words.saved && words.takenOver.length === 0;
-      if (!isWanted() || isSaved) break;
-      const takenOver = [...words.takenOver];
+      if (!isWanted() || words.file.isSaved(content)) break;
       try {
-        await replaceFile(file, content);
-        words.saved = content;
-        await removeAll(takenOver);
-        words.takenOver.splice(0, takenOver.length);
+        await words.file.save(content);
         wait = SAVE_DELAY_MS;
       } catch (error) {
         logFailure(error);
@@ -306,94 +241,14 @@ export class WordKeeper {
       }
     } while (isWanted());
     words.isSaving = false;
-    if (!isWanted()) await rm(file, { force: true }).catch(logFailure);
+    if (!isWanted()) await words.file.remove().catch(logFailure);
   }
-}
-
-/** The words in a file; undefined when it has none. A damaged one is set aside. */
-async function readWords(file: string): Promise<SavedWords | undefined> {
-  const content = (await readIfPresent(file))?.toString();
-  if (content === undefined) return undefined;
-  const texts = textsOf(content);
-  if (texts) return { file, content, texts };
-  await rename(file, `${file}.damaged`);
-  return undefined;
 }
 
 function logFailure(error: unknown): void {
   console.error("[words] what was typed can't be kept:", error);
 }
 
-function fileOf(folder: string, owner: string): string {
-  return join(folder, `${process.pid}-${nameOf(owner)}`);
-}
-
-function nameOf(owner: string): string {
-  return `${encodeURIComponent(owner)}.json`;
-}
-
 function textIn({ fields }: OwnerWords, field: string): KeptText {
   return fields.get(field) ?? NO_TEXT;
-}
-
-/** The fields in a saved file; undefined when something else has damaged it. */
-function textsOf(content: string): Record<string, string> | undefined {
-  if (content === "") return {};
-  try {
-    return z.record(z.string(), z.string()).parse(JSON.parse(content));
-  } catch {
-    return undefined;
-  }
-}
-
-/** Names a message in the file that is under way, with the time at which it was sent. */
-const SENT = "sent ";
-
-/** Puts messages that were under way back into the message field, before what stands there. */
-function takeSent(texts: Record<string, string>): SentMessage[] {
-  const names = Object.keys(texts).filter((name) => name.startsWith(SENT));
-  const sent = names.map((name) => ({
-    message: texts[name] ?? "",
-    at: Number(name.slice(SENT.length)),
-  }));
-  for (const name of names) delete texts[name];
-  // An edit that was just being sent may still stand in its field.
-  for (const [field, text] of Object.entries(texts)) {
-    const isSent = sent.some(({ message }) => message === text.trim());
-    if (isSent && subjectOf(field)) delete texts[field];
-  }
-  const messages = [...sent.map(({ message }) => message), texts[MESSAGE_FIELD] ?? ""];
-  texts[MESSAGE_FIELD] = messages.reduce(joinedWords);
-  return sent;
-}
-
-/** The fields as they are saved; empty when nothing stands in them. */
-function contentOf({ fields, underWay }: OwnerWords): string {
-  const texts = new Map(fields.entries().map(([field, { text }]) => [field, text]));
-  for (const { message, at } of underWay) texts.set(SENT + at, message);
-  const filled = [...texts].filter(([, text]) => text !== "");
-  return filled.length === 0 ? "" : JSON.stringify(Object.fromEntries(filled));
-}
-
-/** The same for every save, so that the next one ends what a killed app has left. */
-function temporaryOf(file: string): string {
-  return `${file}.tmp`;
-}
-
-async function removeAll(files: readonly string[]): Promise<void> {
-  for (const file of files) await rm(file, { force: true });
-}
-
-/** Replaces the file in one step, so that a full disk leaves what was saved before. */
-async function replaceFile(file: string, content: string): Promise<void> {
-  const temporary = temporaryOf(file);
-  if (content === "") return removeAll([file, temporary]);
-  await mkdir(dirname(file), { recursive: true, mode: 0o700 });
-  try {
-    await writeFile(temporary, content, { mode: 0o600, flush: true });
-    await rename(temporary, file);
-  } catch (error) {
-    await removeAll([temporary]);
-    throw error;
-  }
 }
