@@ -91,3 +91,13 @@ export function isAnswer(message: Message): boolean {
 export function hasWords(content: AssistantMessage["content"]): boolean {
   return content.some((block) => block.type === "text" && block.text.trim());
 }
+
+/**
+ * What the output limit cut off, where that leaves the person nothing to go on with. The agent then goes on
+ * by itself.
+ */
+export function cutPartOf(message: Message): "call" | "thoughts" | undefined {
+  if (message.role !== "assistant" || message.stopReason !== "length") return undefined;
+  if (message.content.some(({ type }) => type === "toolCall")) return "call";
+  return hasWords(message.content) ? undefined : "thoughts";
+}

@@ -14,7 +14,6 @@ import {
   isContextOverflow,
   type Message,
   type ModelThinkingLevel,
-  type ToolResultMessage,
   toToolDeclaration,
 } from "@earendil-works/pi-ai";
 import { cleanupSessionResources } from "@earendil-works/pi-ai/session-resources";
@@ -30,7 +29,7 @@ import { readableError } from "../model/provider-errors.ts";
 import { withReplyLimit } from "../model/reply-limit.ts";
 import { isPictureRefusal } from "../model/request-pictures.ts";
 import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
-import { hasWords, isAnswer } from "../model/steps.ts";
+import { cutPartOf, hasWords } from "../model/steps.ts";
 import {
   type Entry,
   type EntryKind,
@@ -42,6 +41,7 @@ import { fittingServerTools } from "../tools/mcp-share.ts";
 import type { Tool } from "../tools/tool.ts";
 import { agentTool } from "./agent-tool.ts";
 import type { CompactionReason, JobView, LiveState } from "./job-view.ts";
+import { TurnProgress } from "./turn-progress.ts";
 
 /** What the agent works with in one turn. */
 export interface Equipment {
@@ -70,44 +70,12 @@ export interface JobAgentOptions extends Equipper {
   models: ModelSource;
 }
 
-/**
- * How often each of these may happen before the model gives something new: an answer, or a tool call that
- * has not succeeded in this turn before. Otherwise a turn could go round, and cost money, without an end.
- */
-const MAX_SETBACKS = { summaries: 12, cutCalls: 2, silences: 1, refusedPictures: 3, repeats: 100 };
-const NO_SETBACKS = { summaries: 0, cutCalls: 0, silences: 0, refusedPictures: 0, repeats: 0 };
 /** How often a request that is too long is tried again, each time with less in it. */
 const MAX_OVERFLOWS = 4;
 /** How long a provider may be silent. A model on one's own machine has no such limit. */
 const SILENCE_LIMIT_MS = 300_000;
 /** How long after the start of a reply its connection is used again. Later it may be dead, without a sign of it. */
 const CONNECTION_LIMIT_MS = 60_000;
-
-/** What counts for one turn only. */
-interface TurnProgress {
-  /** The tool calls that have succeeded. */
-  readonly calls: Set<string>;
-  setbacks: typeof NO_SETBACKS;
-  /** The model thought until its output limit, so it goes on without thoughts. */
-  thinksTooLong: boolean;
-  /** The model gave no summary, so it is only asked for another one in need. */
-  givesNoSummary: boolean;
-  /**
-   * Stands in for a summary that the provider refused. It is saved once the model has answered with it: a
-   * provider that refuses everything at the moment must not cost the conversation its older part.
-   */
-  excerpt: Summary | undefined;
-}
-
-function newTurn(): TurnProgress {
-  return {
-    calls: new Set(),
-    setbacks: NO_SETBACKS,
-    thinksTooLong: false,
-    givesNoSummary: false,
-    excerpt: undefined,
-  };
-}
 
 /**
  * Runs the turns of a job: asks the model, lets it use its tools, and records every step in the
@@ -125,7 +93,7 @@ export class JobAgent {
   /** The person has written something that no request to the model has included yet. */
   #hasUnanswered = false;
   #failures = 0;
-  #progress = newTurn();
+  #progress = new TurnProgress();
   /** The keys of messages that wait for the reply, or for the whole turn, to end. */
   #heldForReply: number[] = [];
   #heldForTurn: number[] = [];
@@ -193,7 +161,7 @@ export class JobAgent {
     if (entry.kind === "pi.user") {
       this.#hasUnanswered = true;
       // The person may have asked for less.
-      this.#progress.setbacks = NO_SETBACKS;
+      this.#progress.forgetSetbacks();
     }
     this.#trace?.record(entry.message);
     this.#options.view.add(entry, live);
@@ -202,7 +170,7 @@ export class JobAgent {
   /** Starts a turn. Its prompt and the running state reach the view in one update. */
   #start(work: () => Promise<unknown>, prompt?: Entry): void {
     this.#stop = new AbortController();
-    this.#progress = newTurn();
+    this.#progress = new TurnProgress();
     this.#trace = this.#options.tracer?.startTurn(prompt?.message.content);
     const run = { startedAt: Date.now() };
     if (prompt) this.#show(prompt, { run });
@@ -236,6 +204,11 @@ export class JobAgent {
     }
   }
 
+  get #lastReply(): AssistantMessage | undefined {
+    const last = this.#options.session.entries.findLast(({ kind }) => kind === "pi.assistant");
+    return last?.message as AssistantMessage | undefined;
+  }
+
   get #signal(): AbortSignal {
     return this.#stop!.signal;
   }
@@ -263,16 +236,7 @@ export class JobAgent {
       sessionId: this.#options.session.job.jobId,
       identity: { userAgent: { custom: "Tessary" }, attribution: null },
       prepareRequest: async () => {
-        if (this.#progress.setbacks.cutCalls > MAX_SETBACKS.cutCalls) {
-          throw new Error(
-            "The model tried to write more at once than it can, again and again. Ask for it in smaller parts, or choose another model.",
-          );
-        }
-        if (this.#progress.setbacks.repeats > MAX_SETBACKS.repeats) {
-          throw new Error(
-            `The model got no further in its last ${MAX_SETBACKS.repeats} steps, so it was stopped. Tell it how to go on, or choose another model.`,
-          );
-        }
+        this.#progress.requireHeadway();
         await this.#resolveModel();
         let context = this.#context();
         const { fullness } = fillOf(context.messages as Message[], this.#usable!);
@@ -281,11 +245,10 @@ export class JobAgent {
           await this.#compact("threshold", { mustShrink });
           context = this.#context();
         }
-        const { entries, job } = this.#options.session;
-        const reply = entries.findLast(({ kind }) => kind === "pi.assistant");
+        const reply = this.#lastReply;
         // The machine may have slept while a tool worked or the person was asked something.
-        if (reply && Date.now() - reply.message.timestamp > CONNECTION_LIMIT_MS) {
-          cleanupSessionResources(job.jobId);
+        if (reply && Date.now() - reply.timestamp > CONNECTION_LIMIT_MS) {
+          cleanupSessionResources(this.#options.session.job.jobId);
         }
         this.#isAsking = true;
         this.#hasUnanswered = false;
@@ -362,13 +325,10 @@ export class JobAgent {
   #record(given: Message): void {
     const { session, view } = this.#options;
     const cut = cutPartOf(given);
-    if (cut === "thoughts") this.#progress.thinksTooLong = true;
     const stopReason = cut === "call" ? "toolUse" : "stop";
     const message = cut ? ({ ...given, stopReason } as AssistantMessage) : given;
     if (message.role === "assistant") {
-      if (cut === "call") this.#setBack("cutCalls");
-      else if (isAnswer(message)) this.#progress.setbacks = NO_SETBACKS;
-      else this.#setBack("repeats");
+      this.#progress.noteReply(message, cut);
       this.#isAsking = false;
       const failed = message.stopReason === "error";
       this.#failures = failed ? this.#failures + 1 : 0;
@@ -380,32 +340,10 @@ export class JobAgent {
       }
       this.#release(this.#heldForReply);
     } else if (message.role === "toolResult") {
-      if (this.#isNew(message)) this.#progress.setbacks = NO_SETBACKS;
+      this.#progress.noteResult(message, this.#lastReply);
       const tools = view.live.tools?.filter((tool) => tool.callId !== message.toolCallId);
       this.#show(session.append("pi.tool-result", message), { tools });
     }
-  }
-
-  /** Whether a tool call has succeeded that had not done so in this turn. */
-  #isNew({ toolCallId, isError }: ToolResultMessage): boolean {
-    const { entries } = this.#options.session;
-    const reply = entries.findLast(({ message }) => message.role === "assistant")?.message;
-    if (isError || reply?.role !== "assistant") return false;
-    const { size } = this.#progress.calls;
-    for (const block of reply.content) {
-      if (block.type !== "toolCall" || block.id !== toolCallId) continue;
-      this.#progress.calls.add(JSON.stringify([block.name, block.arguments]));
-    }
-    return this.#progress.calls.size > size;
-  }
-
-  /** Counts a setback. Returns whether there were too many of its kind. */
-  #setBack(kind: keyof typeof MAX_SETBACKS): boolean {
-    this.#progress.setbacks = {
-      ...this.#progress.setbacks,
-      [kind]: this.#progress.setbacks[kind] + 1,
-    };
-    return this.#progress.setbacks[kind] > MAX_SETBACKS[kind];
   }
 
   #showTool(callId: string, output: string): void {
@@ -425,12 +363,13 @@ export class JobAgent {
     if (last?.role !== "assistant") return false;
     // Some servers announce a tool call and make none.
     if (["stop", "toolUse"].includes(last.stopReason) && !hasWords(last.content)) {
-      if (!this.#setBack("silences")) return true;
+      if (!this.#progress.setBack("silences")) return true;
       throw new Error("The model gave no answer. Ask again, or choose another model.");
     }
     if (last.stopReason !== "error") return false;
     // The pictures that may be the cause are left out from now on.
-    if (isPictureRefusal(last)) return this.#failures === 1 && !this.#setBack("refusedPictures");
+    if (isPictureRefusal(last))
+      return this.#failures === 1 && !this.#progress.setBack("refusedPictures");
     if (isContextOverflow(last)) {
       if (this.#failures > MAX_OVERFLOWS) return false;
       await this.#compact("overflow", { mustShrink: true });
@@ -444,7 +383,7 @@ export class JobAgent {
   }
 
   async #compact(reason: CompactionReason, options: SummaryOptions): Promise<void> {
-    if (this.#setBack("summaries")) {
+    if (this.#progress.setBack("summaries")) {
       throw new Error(
         "This took more reading than the model can keep in mind, so it was stopped. Ask about fewer documents at a time, or choose a model with a larger context.",
       );
@@ -485,14 +424,4 @@ export class JobAgent {
 function headOf(instructions: string, tools: readonly AgentTool[]): Message[] {
   const head = createInitialSystemMessage(instructions, tools.map(toToolDeclaration));
   return head ? [head] : [];
-}
-
-/**
- * What the output limit cut off, where that leaves the person nothing to go on with. The agent then goes on
- * by itself.
- */
-function cutPartOf(message: Message): "call" | "thoughts" | undefined {
-  if (message.role !== "assistant" || message.stopReason !== "length") return undefined;
-  if (message.content.some(({ type }) => type === "toolCall")) return "call";
-  return hasWords(message.content) ? undefined : "thoughts";
 }
