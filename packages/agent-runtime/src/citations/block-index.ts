@@ -22,11 +22,18 @@ export class BlockIndex {
   /** Whether any element had an id at all. */
   readonly hasIds: boolean;
   readonly #byPrefix: ReadonlyMap<string, IndexedElement[]>;
+  /** The elements whose ids others have by now. Only shorter beginnings than that cite them. */
+  readonly #before: { indexed: IndexedElement; citedUntil: number }[] = [];
   #joinBrokenWords: ((text: string) => string) | undefined;
 
   constructor(elements: readonly unknown[]) {
     const byId = new Map<string, IndexedElement | null>();
     for (const indexed of withIds(elements)) {
+      const { citedUntil }: { citedUntil?: unknown } = indexed.element;
+      if (typeof citedUntil === "number") {
+        this.#before.push({ indexed, citedUntil });
+        continue;
+      }
       // An id that two elements share is ambiguous and finds neither.
       byId.set(indexed.id, byId.has(indexed.id) ? null : indexed);
     }
@@ -39,7 +46,11 @@ export class BlockIndex {
 
   /** The elements whose ids begin with this text of at least `MIN_BLOCK_ID_PREFIX` characters. */
   startingWith(id: string): IndexedElement[] {
-    return (this.#byPrefix.get(prefixOf(id)) ?? []).filter((indexed) => indexed.id.startsWith(id));
+    const found = (this.#byPrefix.get(prefixOf(id)) ?? []).filter((each) => each.id.startsWith(id));
+    const [before] = this.#before
+      .filter(({ indexed, citedUntil }) => indexed.id.startsWith(id) && id.length < citedUntil)
+      .sort((a, b) => a.citedUntil - b.citedUntil);
+    return before && found.length < 2 ? [before.indexed] : found;
   }
 
   /** A text of the document as it is quoted: words that the ends of lines have broken are whole. */

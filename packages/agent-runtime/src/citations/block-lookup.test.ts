@@ -8,7 +8,7 @@ import { DocumentLibrary } from "@kyr/harness-program/documents/library.ts";
 import { docxOf, table } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { indexedDocument } from "../testing/indexed-document.ts";
 import { lookupBlocks, resolveBundlePath } from "./block-lookup.ts";
 
@@ -156,6 +156,31 @@ test("a cell of a Word document's table comes with its headings and its row", as
     { ok: true, value: { text: rent, wholeText: "13,000", opening: `${headings}\n${rent}` } },
     { ok: true, value: { text: rent, wholeText: "13,000", opening: rent } },
   ]);
+});
+
+test("a cited cell stays the same when a row with the same figure is added above it", async () => {
+  const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
+  const path = join(workdir, "notes.docx");
+  const library = new DocumentLibrary({ workdir, docbundlesRoot, runtimeDir: stagedRuntime() });
+  onTestFinished(() => library.close());
+  const rows = [["Selby", "20 cm"]];
+  /** The ids by which the depths are cited. */
+  const read = async () => {
+    writeFileSync(path, docxOf([table([["Site", "Depth"], ...rows])]));
+    const { passages } = await library.read({ path });
+    const depths = passages.flatMap(({ cells = [] }) => cells.slice(1)).slice(1);
+    return depths.map(({ target }) => parseWorkspaceCitation(target("notes.docx")).block!);
+  };
+  const cited = await read();
+  for (const site of ["Goole", "Beal"]) {
+    rows.unshift([site, "20 cm"]);
+    cited.unshift((await read())[0]!);
+  }
+  const place = resolveBundlePath(docbundlesRoot, workdir, "notes.docx");
+  if (!place.ok) throw new Error(place.refusal);
+  const currentPageTexts = async () => [["Site", "Depth", ...rows.flat()].join("\n")];
+  const found = await lookupBlocks({ ...place.value, blocks: asBlocks(cited), currentPageTexts });
+  expect(found).toMatchObject(rows.map((row) => ({ ok: true, value: { row: row.join(" | ") } })));
 });
 
 test.each([

@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { withEarlierBlocks } from "./earlier-blocks.ts";
 
 const bytesOf = (index: object) => new TextEncoder().encode(JSON.stringify(index));
-const merged = (earlier: object, next: object) =>
-  JSON.parse(new TextDecoder().decode(withEarlierBlocks(bytesOf(earlier), bytesOf(next), true)));
+const merged = (earlier: object, next: object, isOfSameBytes = true) =>
+  JSON.parse(
+    new TextDecoder().decode(withEarlierBlocks(bytesOf(earlier), bytesOf(next), isOfSameBytes)),
+  );
 
 test("an index keeps the blocks that only earlier ones had, each once, and not without end", () => {
   const page = { pageIndex: 3 };
@@ -36,4 +38,16 @@ test("an index keeps every cell of an earlier table", () => {
   const cells = [..."abcdef"].map((id) => ({ id }));
   const { earlier } = merged({ elements: [{ id: "table", cells }] }, { elements: [] });
   expect(earlier).toEqual([{ id: "table" }, ...cells]);
+});
+
+test("an id that has gone to another cell is still told apart when the document is read in a new way", () => {
+  const tableOf = (...rows: string[]) => ({
+    elements: [{ id: "table", cells: rows.map((row, at) => ({ id: `id${at}`, text: "5", row })) }],
+  });
+  const before = tableOf("Selby | 5");
+  const now = tableOf("Goole | 5", "Selby | 5");
+  const changed = merged(before, now, false);
+  expect(changed.elements[0].cells).toMatchObject([{ citedFrom: 9 }, { id: "id1" }]);
+  expect(changed.earlier).toMatchObject([{ id: "id0", row: "Selby | 5", citedUntil: 9 }]);
+  expect(merged(changed, now)).toEqual(changed);
 });

@@ -20,10 +20,11 @@ import type {
 } from "@kyr/docx-model/model.ts";
 import { type BlockContext, withContext } from "./block-context.ts";
 import { type ClauseNumbers, headingMark, withClauseMarkers } from "./clause-numbers.ts";
+import type { IdUse } from "./earlier-blocks.ts";
 import { type RowContext, rowContexts, rowText } from "./table-rows.ts";
 
 /** A paragraph, table or cell, as the app finds it again from a citation. */
-interface CitedBlock extends BlockContext {
+interface CitedBlock extends BlockContext, IdUse {
   id: string;
   /** A Word document has no fixed pages, and counts as one. */
   page: { pageIndex: 0 };

@@ -110,7 +110,8 @@ function passagesOf(elements: WordIndex["elements"]): Passage[] {
   const rows: { columns: string | undefined; cells: WordBlock[] }[] = [];
   for (const [index, text] of texts.entries()) {
     const isNextCell = text.row !== undefined && texts[index - 1]?.within === text.within;
-    const block = blockOf(text, ids[index]!);
+    const length = Math.max(ids[index]!.length, text.citedFrom ?? 0);
+    const block = blockOf(text, text.id.slice(0, length));
     if (isNextCell) rows.at(-1)!.cells.push(block);
     else rows.push({ columns: text.columns, cells: [block] });
   }
