@@ -201,7 +201,8 @@ function composeTurnSteps(
       canvasContext,
       dirtyOnScreen: edits.dirtyOnScreen,
       async saveOnScreen() {
-        const outcome = await edits.saveOnScreen();
+        // The person asks for an answer, not for a save.
+        const outcome = await edits.saveOnScreen({ isUnasked: true });
         if (outcome?.status !== "conflict") return;
         const { agentId, docPath, disk } = outcome;
         broadcast({ type: "document-conflict", agentId, docPath, disk });

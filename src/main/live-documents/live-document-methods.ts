@@ -40,8 +40,8 @@ export function createDocumentHandlers(
       const replacement = { from: String(from), to: String(to), count: Number(count) };
       return held.source.request({ id: newId(), op: "replaceText", ...replacement });
     },
-    async save({ sessionId }) {
-      const outcome = await saveSession(host, sessionId);
+    async save({ sessionId, isUnasked }) {
+      const outcome = await saveSession(host, sessionId, isUnasked === true);
       if (outcome.status !== "conflict") return outcome.result;
       throw new Error(
         `"${outcome.docPath}" changed on disk since it was opened, so nothing was written. Read the document again before saving it.`,

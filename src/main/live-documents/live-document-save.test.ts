@@ -25,7 +25,7 @@ async function editing(name = "a.md", content = "old") {
   const setup = await startTestHost({ [name]: content });
   const sessionId = await setup.open(setup.ui, name);
   setup.ui.type("mine");
-  const save = () => setup.client.call("save", { sessionId });
+  const save = (options = {}) => setup.client.call("save", { sessionId, ...options });
   return { ...setup, file: setup.path(name), save };
 }
 
@@ -40,6 +40,15 @@ test("a save writes once, and edits made meanwhile stay unsaved", async () => {
   expect(await save()).toEqual({ path: "a.md", bytes: 4, canonical: file });
   expect([read(file), (await services.dirtyOnScreen())?.dirty]).toEqual(["more", true]);
   expect(onSaved).not.toHaveBeenCalled();
+});
+
+test("an agent that only reads a document from which everything was deleted leaves its file alone", async () => {
+  const { ui, file, save } = await editing();
+  ui.type("");
+  await expect(save({ isUnasked: true })).rejects.toThrow("Everything in a.md was deleted.");
+  expect(read(file)).toBe("old");
+  await save();
+  expect(read(file)).toBe("");
 });
 
 test("a viewer that hangs leaves no save without an answer", async () => {

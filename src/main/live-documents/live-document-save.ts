@@ -241,8 +241,12 @@ export async function announceSave(
 }
 
 /** Saves the open document that a handle names, unless its file has changed meanwhile. */
-export async function saveSession(host: SaveServices, handle: unknown): Promise<LiveSaveOutcome> {
-  return saveMount(host, await resolveHandle(host, handle));
+export async function saveSession(
+  host: SaveServices,
+  handle: unknown,
+  isUnasked: boolean,
+): Promise<LiveSaveOutcome> {
+  return saveMount(host, await resolveHandle(host, handle), { isUnasked });
 }
 
 /**

@@ -156,7 +156,8 @@ export interface LiveDocumentCalls {
     result: boolean | null;
   };
   save: {
-    params: { sessionId: string };
+    /** An unasked save refuses a document from which everything was deleted. */
+    params: { sessionId: string; isUnasked?: boolean };
     result: {
       path: string;
       /** The number of bytes written. */

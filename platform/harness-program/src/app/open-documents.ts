@@ -26,9 +26,12 @@ export class OpenDocuments {
     });
   }
 
-  /** Puts the person's unsaved edits on disk, so that a change of the file builds on them. */
-  async save(path: string): Promise<void> {
-    await this.#inEditor(path, (sessionId) => this.#host!.call("save", { sessionId }));
+  /**
+   * Puts the person's unsaved edits on disk, so that a change of the file builds on them. When it is only to be
+   * read, the save is unasked.
+   */
+  async save(path: string, options: { isUnasked?: boolean } = {}): Promise<void> {
+    await this.#inEditor(path, (sessionId) => this.#host!.call("save", { sessionId, ...options }));
   }
 
   /**

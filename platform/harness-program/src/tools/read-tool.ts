@@ -81,7 +81,7 @@ export function readTool(
         }
         case "word": {
           // Citations are resolved against the file, so the person's latest edits go there first.
-          const unsaved = await openDocuments.save(file.path).then(
+          const unsaved = await openDocuments.save(file.path, { isUnasked: true }).then(
             () => [],
             () => [UNSAVED_EDITS],
           );
