@@ -146,11 +146,13 @@ function withSpacesClosed(
  */
 function withSidesJoined(columns: readonly Column[], headingCount: number): Column[] {
   const hasHeading = ({ rows }: Column) => rows.values().some((row) => row < headingCount);
-  // The first column has labels, which need no heading.
+  // The first column has labels, which need no heading, or numbers that are narrower than theirs.
+  const mayLackHeading = (column: Column) =>
+    column === columns[0] ? widthOf(column) > widthOf(columns[1]!) : isRightAligned(column);
   const areOne = (before: Column, column: Column) =>
     hasHeading(before)
       ? !hasHeading(column) && isRightAligned(column)
-      : hasHeading(column) && before !== columns[0] && !isRightAligned(before);
+      : hasHeading(column) && !mayLackHeading(before);
   const mixed: Column[] = [];
   for (const column of columns) {
     const before = mixed.at(-1);
@@ -159,6 +161,10 @@ function withSidesJoined(columns: readonly Column[], headingCount: number): Colu
     else mixed.push(column);
   }
   return mixed;
+}
+
+function widthOf({ left, right }: Column): number {
+  return right - left;
 }
 
 /** Whether cells end below each other rather than begin so. Those of one width are so if they are amounts. */

@@ -171,6 +171,16 @@ test("headings at the left of their amounts don't belong to the column before", 
   ]);
 });
 
+test("a heading in the middle of a narrow first column is that of its numbers", async () => {
+  const columns: Column[] = [["left", 60], ["left", 130], ...STATEMENT.slice(2, 4)];
+  const rows = [
+    { cells: ["No.", "Article", "Price", "Duty"], columns: columns.with(0, ["middle", 80]) },
+    { cells: ["1", "Chair", "977.37", "86.08"] },
+    { cells: ["2", "Mouse", "3.38", "19.67"] },
+  ];
+  expect(await shownOf(rows, columns)).toContain("2 | Mouse | 3.38 | 19.67");
+});
+
 test("headings that lie near the first row are apart from it", async () => {
   const rows = [
     { cells: ["Article", "Number", "Price", "Duty"] },
