@@ -1,6 +1,6 @@
 import { hasFigures, isMinusOf, mayBeOneAmount } from "./amounts.ts";
-import { joined, type Piece, partsOf } from "./pieces.ts";
-import type { Row } from "./table-columns.ts";
+import { type Piece, partsOf } from "./pieces.ts";
+import { cutWhere, type Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
 
 /** In letter sizes: how exactly the cells of a column are aligned. */
@@ -55,14 +55,4 @@ function isThousands(part: Piece, next: Piece | undefined): boolean {
 function isEdge(edges: readonly number[], x: number, size: number): boolean {
   const first = firstFrom(edges, x - TOLERANCE * size, (edge) => edge);
   return edges[first + MIN_CELLS]! <= x + TOLERANCE * size;
-}
-
-function cutWhere(piece: Piece, areApart: (before: Piece, next: Piece) => boolean): Piece[] {
-  const cells: Piece[][] = [];
-  for (const part of partsOf(piece)) {
-    const cell = cells.at(-1);
-    if (cell && !areApart(cell.at(-1)!, part)) cell.push(part);
-    else cells.push([part]);
-  }
-  return cells.length === 1 ? [piece] : cells.map(joined);
 }

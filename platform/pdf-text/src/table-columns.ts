@@ -31,14 +31,28 @@ export function inColumns(
   rows: readonly Row[],
   headingCount: number,
 ): { rows: (Cells | undefined)[]; headings: Cells } {
-  const { wide } = columnsIn(rows, headingCount);
-  const cut = new Map(wide.map((piece) => [piece, cutAtGaps(piece)]));
+  const { columns: found, wide } = columnsIn(rows, headingCount);
+  const cut = new Map(
+    wide.map((piece) => [piece, cutAtGaps(piece).flatMap((part) => cutAtBorders(part, found))]),
+  );
   const parted = rows.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
   const columns = withSidesJoined(columnsIn(parted, headingCount).columns, headingCount);
   return {
     rows: parted.map((row) => cellsOf(row, columns)),
     headings: headingsOf(parted.slice(0, headingCount), columns),
   };
+}
+
+/** Cuts a piece between parts that stand in one column each. */
+function cutAtBorders(piece: Piece, columns: readonly Column[]): Piece[] {
+  const columnOf = (part: Piece) => {
+    const [column, ...others] = columns.filter((one) => touches(part, one));
+    return others.length === 0 ? column : undefined;
+  };
+  return cutWhere(piece, (before, next) => {
+    const [one, other] = [columnOf(before), columnOf(next)];
+    return one !== undefined && other !== undefined && one !== other;
+  });
 }
 
 /** The columns of the rows from the left, and the pieces that reach over several of them. */
@@ -242,4 +256,15 @@ export function cutAtGaps(
     else cells.push([stretch]);
   }
   return cells.map(joined);
+}
+
+/** Cuts a piece between the parts that are cells of their own. */
+export function cutWhere(piece: Piece, areApart: (before: Piece, next: Piece) => boolean): Piece[] {
+  const cells: Piece[][] = [];
+  for (const part of partsOf(piece)) {
+    const cell = cells.at(-1);
+    if (cell && !areApart(cell.at(-1)!, part)) cell.push(part);
+    else cells.push([part]);
+  }
+  return cells.length === 1 ? [piece] : cells.map(joined);
 }

@@ -293,6 +293,23 @@ test("where amounts are drawn as one text, the rows get no mark", async () => {
   expect(await shownOf(rows, columns)).toContain("North 1,250 1,100");
 });
 
+test("headings that fill their columns are apart, and so is a short number beside a long amount", async () => {
+  const edges = [211, 263, 330.8];
+  const columnsAt = (offset: number): Column[] => [
+    ["left", 60],
+    ...edges.map((x): Column => ["right", x - offset]),
+  ];
+  const rows = [
+    ["Article", "No.", "Price EUR", "Unit price CHF"],
+    ["Monitor", "2", "310'000.00", "295'400.10"],
+    ["Mouse", "12", "9.20", "11.80"],
+    ["Lamp", "7", "81.30", "2'400.70"],
+  ];
+  const [headings, ...shown] = rows.map((cells) => cells.join(" | "));
+  const drawn = rows.map((cells, row) => ({ cells, columns: columnsAt(row === 0 ? 1 : 0) }));
+  expect(await shownOf(drawn, [])).toEqual([headings, `(${headings})`, ...shown]);
+});
+
 test("headings that stand as close as words do are still apart", async () => {
   const columns = [60, 180, 245, 290].map((x, at): Column => [at ? "right" : "left", x]);
   const rows = [
