@@ -262,6 +262,7 @@ test.each<
     ["3 Leave", "3.1 Days", "3.2 Sickness"],
     ["Pay", "Amount", "Amount"],
   ],
+  ["decimal", "Amount", "3 Leave\n3.1 Days", ["3 Leave", "3.1 Days"], ["Pay", "Amount"]],
   ["decimal", "Amount", "{#2.2} Date", ["2.2 Date"], ["Amount"]],
   ["decimal", "Amount", "7.2 Date", ["7.2 Date"], []],
   ["decimal", "Hours", "1. Early\n2. Late", ["1 Early", "2 Late"], []],

@@ -384,6 +384,21 @@ const CONTRACT = docxOf(
   },
 );
 
+test.each([
+  ["1.2\tThe rent is low.", "The rent is high.", "1.2\tThe rent is high."],
+  ["1.2\tThe rent is low.", "1.3 The rent is low.", "1.3\tThe rent is low."],
+  ["(a) cats;", "dogs;", "(a) dogs;"],
+  ["3\tRent", "## Wages", "## 3\tWages"],
+  ["3. Mai 2026", "Im Mai 2026", "Im Mai 2026"],
+  ["2.5 Zimmer", "Drei Zimmer", "Drei Zimmer"],
+  ["J. Smith signs.", "Mr Smith signs.", "Mr Smith signs."],
+  ["2 cats", "Some cats", "Some cats"],
+])("%j that is reworded as %j reads %j", async (old, text, now) => {
+  const { use, idOf } = toolsOn(docxOf([paragraph(old)]));
+  await use("edit-block", { id: await idOf(""), text, untracked: true });
+  expect(withoutIds(await use("read"))).toContain(`> ${now}`);
+});
+
 test("read shows the automatic numbers of clauses in full, also in tables", async () => {
   expect((await toolsOn(CONTRACT).use("read")).match(/\{#.*?\} \w+/g)).toEqual([
     "{#1} Rent",

@@ -193,9 +193,24 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   );
   const numbers = await clauseNumbersOf(document);
   const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
-  if (!number || opensWithFigure(text, languageOf(await document.allText()))) return text;
+  if (!number) return withTypedNumber(target.text, text);
+  if (opensWithFigure(text, languageOf(await document.allText()))) return text;
   const ownNumber = openingNumber(number, Boolean(mark));
   return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
+}
+
+/** Matches a typed number that can't be part of a sentence, such as "1.2" before a tab and "(a)", with its gap. */
+const TYPED_NUMBER =
+  /^\s*(?:[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
+const ANY_NUMBER = /^[*\s]*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
+
+/** A clause's new text with the number that is typed in front of the old one, if it has none itself. */
+function withTypedNumber(old: string, text: string): string {
+  const [number] = TYPED_NUMBER.exec(old) ?? [];
+  const [mark] = /^\s*(?:#+\s+)?/.exec(text)!;
+  const words = text.slice(mark.length);
+  const isKept = number && !opensWithFigure(old) && !ANY_NUMBER.test(words);
+  return isKept ? mark + number + words : text;
 }
 
 /** Matches a clause's automatic number where a text opens with it. "2.1(a)" is also written "(a)", "a)" or "a.". */

@@ -78,6 +78,12 @@ function continuationIn(
       if (parts.some((part, index) => part !== words[index])) return [];
       const opening = openingOf(text, written, parts, place.typed);
       if (opening === 0) return [];
+      // "3 days" has no number, and "12 High Street" only where "11 Costs" has one.
+      const isBare = parts.length === 1 && !new RegExp(SIGN, "u").test(text.slice(0, opening));
+      const areTitles = [text, textOf(blocksOf(container)[place.from]!)].every(
+        (each) => !isRunningText(each),
+      );
+      if (isBare && !(/^\d+$/.test(written) && areTitles)) return [];
       const difference = differenceOf(text.slice(0, opening), written);
       const isOfLevel = level === undefined || depth === level;
       return difference < 2 || isOfLevel ? { difference, place: { ...place, opening } } : [];
@@ -161,9 +167,6 @@ function openingOf(text: string, number: string, parts: readonly string[], typed
     "u",
   );
   const [opening = ""] = pattern.exec(text) ?? [];
-  // "3 days" has no number, and "12 High Street" only below "11 Costs".
-  const isBare = parts.length === 1 && !new RegExp(SIGN, "u").test(opening);
-  if (isBare && (typed === "" || /\P{N}/u.test(number) || isRunningText(text))) return 0;
   return (/\S$/.test(typed) ? opening.trimEnd() : opening).length;
 }
 

@@ -1,7 +1,7 @@
 // Which paragraph of a document a new one looks like: the one from whose number it goes on, the nearest one
 // of its kind, or the text around it.
 import { isRunningText } from "@kyr/node-kit/prose.ts";
-import type { Container, Continuation, Paragraph, WrittenBlock } from "./types.ts";
+import type { Block, Container, Continuation, Paragraph, WrittenBlock } from "./types.ts";
 
 /** A block that is to be inserted at a position, and what was written before and after it. */
 export interface WrittenPlace {
@@ -38,10 +38,8 @@ function paragraphAt(container: Container, index: number): Paragraph | undefined
   return block?.type === "paragraph" ? block : undefined;
 }
 
-function kindsIn(container: Container): string[] {
-  return container
-    .blocklevels()
-    .map((block) => (block.type === "paragraph" ? block.kind() : "table"));
+function kindOf(block: Block): string {
+  return block.type === "paragraph" ? block.kind() : "table";
 }
 
 /** A model whose number, if it has one, is automatic. */
@@ -55,8 +53,7 @@ function nearest(
   isPeer: (paragraph: Paragraph, at: number) => boolean,
 ): Model | null {
   const held = container.blocklevels();
-  const isFound = (block: (typeof held)[number], at: number) =>
-    block.type === "paragraph" && isPeer(block, at);
+  const isFound = (block: Block, at: number) => block.type === "paragraph" && isPeer(block, at);
   const above = held.slice(0, index).findLastIndex(isFound);
   const from = above < 0 ? held.findIndex(isFound) : above;
   return from < 0 ? null : like(from);
@@ -69,7 +66,7 @@ const isTitle = (paragraph: Paragraph) => paragraph.kind().startsWith("title");
  * own title, and that of no section.
  */
 function modelForTitle(place: WrittenPlace): Model | null {
-  const kinds = kindsIn(place.container);
+  const kinds = place.container.blocklevels().map(kindOf);
   const isAboveText = (at: number) => kinds.slice(at + 1).find(Boolean) === "text";
   return (
     nearest(place, (paragraph, at) => at > 0 && isTitle(paragraph)) ??
@@ -83,12 +80,13 @@ function modelForTitle(place: WrittenPlace): Model | null {
  */
 function modelBelowTitle(place: WrittenPlace): Model | null {
   const { container, index, block } = place;
-  const kinds = kindsIn(container);
-  const above = kinds.slice(0, index).findLast(Boolean);
-  if (!above || !/^(?:title|heading|capitals)/.test(above)) return null;
+  const held = container.blocklevels();
+  const title = held.slice(0, index).findLast(kindOf);
+  if (!title || !/^(?:title|heading|capitals)/.test(kindOf(title))) return null;
+  const above = kindOf(title);
   const kind = isRunningText(textOf(block)) ? /^text/ : /^title/;
   let upper = "";
-  const peers = kinds.map((each, at) => {
+  const peers = held.map(kindOf).map((each, at) => {
     const isPeer = at !== index && upper === above && kind.test(each);
     upper = each || upper;
     return isPeer;
@@ -122,10 +120,10 @@ function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
 /** Whether a typed number is that of the next paragraph, or of a document that types all of them. */
 function isTypedAtPlace(container: Container, index: number, { from, typed }: Model): boolean {
   if (typed === "" || from < index) return false;
-  const isNext = !kindsIn(container).slice(index, from).some(Boolean);
-  const isAutomatic = (block: { type: string; list?: Paragraph["list"] }) =>
-    block.list?.()?.kind === "numbered";
-  return isNext || !container.blocklevels().some(isAutomatic);
+  const held = container.blocklevels();
+  const isAutomatic = (block: Block) =>
+    block.type === "paragraph" && block.list()?.kind === "numbered";
+  return !held.slice(index, from).some(kindOf) || !held.some(isAutomatic);
 }
 
 /** Where no number in the document tells, that of Markdown's own lists counts. */

@@ -45,10 +45,7 @@ export function spacesOf(
   return isLast && below.length === 0 ? above : below.slice(0, above.length);
 }
 
-/**
- * Separates new paragraphs from each other and from those around them, and returns where they stand then. What was
- * empty there already goes to the side on which the document has it.
- */
+/** Separates new paragraphs from each other and from those around them, and returns where they stand then. */
 export function separateNew(
   state: PackageState,
   container: XmlElement,
@@ -58,10 +55,34 @@ export function separateNew(
   const added = blocksOf(container).slice(index, index + count);
   const old = blocksOf(container).toSpliced(index, count);
   const all = separatedIn(state, old);
-  const model = all.findLast(({ at, spaces }) => at <= index && spaces.length > 0)?.spaces[0];
-  const space = model ?? all.find(({ spaces }) => spaces.length > 0)?.spaces[0];
-  if (!space) return { container, range: { index, count } };
+  const spaces = all.flatMap((each) => each.spaces);
+  if (spaces.length === 0) return { container, range: { index, count } };
 
+  const { at, missing } = placeFor(state, old, added, index);
+  const model = spaces.findLast((space) => old.indexOf(space) < at) ?? spaces[0]!;
+  const written = missing.flatMap((some, place) => [
+    ...Array.from({ length: some }, () => paragraphLike(model, "", editing)),
+    ...added.slice(place, place + 1),
+  ]);
+  const keys = new Set(added.map(({ key }) => key));
+  const others = mapWithin(container, (block) => (keys.has(block.key) ? [] : block));
+  return {
+    container: insertBlocks(others, at, written),
+    range: { index: at, count: written.length },
+  };
+}
+
+/**
+ * Where new paragraphs go, and how many empty ones are missing above each of them and below the last. What is empty at
+ * a position already goes to the side on which the document has it.
+ */
+function placeFor(
+  state: PackageState,
+  old: readonly XmlElement[],
+  added: readonly XmlElement[],
+  index: number,
+): { at: number; missing: number[] } {
+  const all = separatedIn(state, old);
   const next = all.findIndex(({ at }) => at >= index);
   const [upper, lower] = [all[next - 1], all[next]!];
   const kindOf = cached((block: XmlElement) => kindOfBlock(state, block));
@@ -70,29 +91,15 @@ export function separateNew(
   const wanted = shown.slice(1).map((block, at) => spaceBetween(shown[at], block));
   // What follows is as far from the last new one as it was from a paragraph of the same kind.
   if (upper?.block && lower.block && kindOf(upper.block) === kindOf(added.at(-1)!)) {
-    wanted[count] = lower.spaces.length;
+    wanted[added.length] = lower.spaces.length;
   }
-  const [above, below] = [wanted[0], wanted[count]];
+  const [above, below] = [wanted[0], wanted.at(-1)];
   const isAtEnd = !lower.block && above === 0;
   const [top, bottom] = [(upper?.at ?? -1) + 1, lower.at];
   const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
-  const presentAbove = lower.spaces.filter((each) => old.indexOf(each) < at).length;
-  const present = [
-    presentAbove,
-    ...added.slice(1).map(() => 0),
-    lower.spaces.length - presentAbove,
-  ];
-  const written = wanted.flatMap((spaces = 0, place) => {
-    const missing = Math.max(0, spaces - present[place]!);
-    const empty = Array.from({ length: missing }, () => paragraphLike(space, "", editing));
-    return [...empty, ...added.slice(place, place + 1)];
-  });
-  const keys = new Set(added.map(({ key }) => key));
-  const others = mapWithin(container, (block) => (keys.has(block.key) ? [] : block));
-  return {
-    container: insertBlocks(others, at, written),
-    range: { index: at, count: written.length },
-  };
+  const present = wanted.map(() => 0);
+  for (const space of lower.spaces) present[old.indexOf(space) < at ? 0 : added.length]!++;
+  return { at, missing: wanted.map((some = 0, place) => Math.max(0, some - present[place]!)) };
 }
 
 /**
