@@ -233,6 +233,24 @@ test("the title of a table's first section isn't a heading of the others", async
   ]);
 });
 
+test("a label of two lines without amounts doesn't part rows from their headings", async () => {
+  const columns: Column[] = [["left", 60], ...STATEMENT.slice(2, 4)];
+  const rows = [
+    { cells: ["in EUR", "2026", "2025"], isBold: true },
+    { cells: ["Provisions for pensions and"], step: 22 },
+    { cells: ["similar obligations"], step: 12 },
+    { cells: ["Cash", "1,200", "1,300"], step: 22 },
+    { cells: ["Stock", "200", "300"], step: 22 },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "in EUR | 2026 | 2025",
+    "Provisions for pensions and similar obligations",
+    "(in EUR | 2026 | 2025)",
+    "Cash | 1,200 | 1,300",
+    "Stock | 200 | 300",
+  ]);
+});
+
 test("headings need not touch their amounts, and a currency's sign may stand apart", async () => {
   const columns: Column[] = [
     ["left", 60],

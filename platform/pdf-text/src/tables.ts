@@ -6,9 +6,9 @@ import {
   isSignBefore,
   isYearOrDate,
 } from "./amounts.ts";
-import { rowText } from "./block-text.ts";
+import { rowText, textOfPieces } from "./block-text.ts";
 import { withCellsApart } from "./cell-edges.ts";
-import { afterSpace, joined, type Piece, partsOf, readsOn } from "./pieces.ts";
+import { afterSpace, joined, merged, type Piece, partsOf, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { type Cells, cutAtGaps, inColumns, type Row } from "./table-columns.ts";
 
@@ -33,11 +33,14 @@ const MIN_PROSE_WIDTH = 9;
  * the row's pieces in the same order: a table adds something between words, but moves none.
  */
 export function tableRows(stacks: readonly Stacks[]): (TableRow | undefined)[] {
-  const rows = stacks.map((row) =>
-    row.length === 1 && row[0]!.length > 1
-      ? PARAGRAPH
-      : withSigns(row.flat().flatMap(cutAtFigures)),
-  );
+  const rows = stacks.map((row, index) => {
+    const [lines, ...others] = row;
+    if (others.length > 0 || lines!.length === 1)
+      return withSigns(row.flat().flatMap(cutAtFigures));
+    return isLabelBelow(lines!, stacks[index - 1])
+      ? [merged(lines!, textOfPieces(lines!))]
+      : PARAGRAPH;
+  });
   const found: (TableRow | undefined)[] = rows.map(() => undefined);
   for (const { start, end } of stretchesOf(rows)) {
     for (const [index, row] of tableIn(rows.slice(start, end)).entries())
@@ -48,6 +51,12 @@ export function tableRows(stacks: readonly Stacks[]): (TableRow | undefined)[] {
 
 /** A row that is running text. */
 const PARAGRAPH: Row = [];
+
+/** Whether lines are a title within a table or a label without amounts, as they are no wider than the labels' column. */
+function isLabelBelow(lines: readonly Piece[], row: Stacks = []): boolean {
+  const next = row[1]?.[0];
+  return next !== undefined && lines.every(({ right }) => right < next.left);
+}
 
 /** Amounts and years are cells of their own, however close they stand to what is before them. */
 function cutAtFigures(piece: Piece): Piece[] {
