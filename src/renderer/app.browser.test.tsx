@@ -6,7 +6,7 @@ import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { beforeEach, expect, test, vi } from "vitest";
-import { page, userEvent } from "vitest/browser";
+import { type Locator, page, userEvent } from "vitest/browser";
 import { selectAgent } from "./jobs/navigation.ts";
 import { agents } from "./shared/jobs.ts";
 import { openWindow } from "./testing/open-window.tsx";
@@ -196,6 +196,30 @@ test("the keyboard goes from the desk to the tab that takes its place", async ()
     openPdf(desktop, name);
     await expect.element(page.getByRole("tab", { name: `Switch to tab "${name}"` })).toHaveFocus();
     await page.getByRole("button", { name: "Desk", exact: true }).click();
+  }
+});
+
+test("the keyboard comes back from a closed document to the tab on top, and then to the desk", async () => {
+  const desktop = await openWindow([job("a")], { deskListing: () => listingOf("a.pdf", "b.pdf") });
+  await show("a");
+  for (const name of ["a.pdf", "b.pdf"]) openPdf(desktop, name);
+  const [first, second] = ["a.pdf", "b.pdf"].map((name) =>
+    page.getByRole("tab", { name: `Switch to tab "${name}"` }),
+  ) as [Locator, Locator];
+  const desk = page.getByRole("button", { name: "Hide the desk" });
+  for (const [closed, next] of [
+    [second, first],
+    [first, desk],
+  ] as const) {
+    await expect.element(closed).toHaveAttribute("aria-selected", "true");
+    // The view of a document is a page of its own.
+    const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+    (document.activeElement as HTMLElement).blur();
+    desktop.emit({ type: "app-action-requested", action: { kind: "close-tab" } });
+    await expect.element(closed).not.toBeInTheDocument();
+    hasFocus.mockRestore();
+    window.dispatchEvent(new FocusEvent("focus"));
+    await expect.element(next).toHaveFocus();
   }
 });
 

@@ -63,9 +63,10 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   const tabOnTop = useStore(activeTabId);
   // The desk goes before the document that was opened on it has its tab.
   useLayoutEffect(() => {
-    if (size === "strip") adoptKeyboard("button");
-    else if (!showsDesk && tabOnTop) adoptKeyboard('[role="tab"][aria-selected="true"]');
-  }, [size, showsDesk, tabOnTop]);
+    if (size === "strip" || showsLoneDesk) return adoptKeyboard("button");
+    if (!showsDesk && tabOnTop) return adoptKeyboard('[role="tab"][aria-selected="true"]');
+    return undefined;
+  }, [size, showsLoneDesk, showsDesk, tabOnTop]);
   // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
   const isUnderDialog = useIsCoveredByDialog();
   return (
@@ -96,13 +97,18 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
  * Focuses the pane's first element of a kind when the focus was lost with what the pane has shown, or is
  * still on the tab that was active.
  */
-function adoptKeyboard(selector: string): void {
-  const pane = document.getElementById(CANVAS_PANE_ID);
-  const { activeElement, body } = document;
-  const isLost = activeElement === body || activeElement?.checkVisibility() === false;
-  const isOnOtherTab = pane?.contains(activeElement) && activeElement?.matches('[role="tab"]');
-  if (document.hasFocus() && (isLost || isOnOtherTab))
-    pane?.querySelector<HTMLElement>(selector)?.focus();
+function adoptKeyboard(selector: string): () => void {
+  function adopt(): void {
+    const pane = document.getElementById(CANVAS_PANE_ID);
+    const { activeElement, body } = document;
+    const isLost = activeElement === body || activeElement?.checkVisibility() === false;
+    const isOnOtherTab = pane?.contains(activeElement) && activeElement?.matches('[role="tab"]');
+    if (isLost || isOnOtherTab) pane?.querySelector<HTMLElement>(selector)?.focus();
+  }
+  if (document.hasFocus()) adopt();
+  // The view of a closed document gives the keyboard back a moment later.
+  else window.addEventListener("focus", adopt, { once: true });
+  return () => window.removeEventListener("focus", adopt);
 }
 
 function FoldedCanvas() {
