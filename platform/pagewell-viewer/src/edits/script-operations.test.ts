@@ -156,10 +156,13 @@ test("a choice is saved as its list has it, because some readers compare the byt
 test("a ticked box brings the font of its mark where the form leaves the drawing to the reader", async () => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
-    const { acroForm } = pdf.getForm();
-    for (const key of ["DR", "DA"]) acroForm.dict.delete(PDFName.of(key));
-    acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
-    for (const [{ dict }] of acroForm.getAllFields()) dict.delete(PDFName.of("DA"));
+    const form = pdf.getForm();
+    form.acroForm.dict.delete(PDFName.of("DR"));
+    form.acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+    for (const { dict } of form.getFields().flatMap(({ acroField }) => acroField.getWidgets())) {
+      dict.set(PDFName.of("DA"), PDFString.of("1 0 0 rg /F5 0 Tf"));
+      dict.set(PDFName.of("DR"), pdf.context.obj({ Font: {} }));
+    }
   });
   const pdf = unopened(bytes);
   await pdf.setFields({ agree: true, plan: "monthly" });
@@ -170,7 +173,9 @@ test("a ticked box brings the font of its mark where the form leaves the drawing
   );
   expect(String(fonts.lookup(PDFName.of("ZaDb")))).toContain("/BaseFont /ZapfDingbats");
   for (const field of [form.getCheckBox("agree"), form.getRadioGroup("plan")]) {
-    expect(field.acroField.getWidgets()[0]!.getDefaultAppearance()).toContain("/ZaDb 0 Tf");
+    const { dict } = field.acroField.getWidgets()[0]!;
+    expect(dict.lookup(PDFName.of("DA"), PDFString).asString()).toBe("/ZaDb 0 Tf 1 0 0 rg");
+    expect(dict.has(PDFName.of("DR"))).toBe(false);
   }
 });
 
