@@ -6,7 +6,7 @@ import {
 } from "../edits/table-layout.ts";
 import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, rowsOf, sectionOf } from "../model/blocks.ts";
-import { textBoxesOf } from "../model/drawings.ts";
+import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import { withSymbols } from "../model/fonts.ts";
 import { formattingOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
@@ -14,13 +14,13 @@ import { isOnIn, type Layers } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
-import { bodyOf } from "../model/parts.ts";
+import { bodyOf, mainPartOf, relatedPart } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
-import { columnsIn, markPropertiesOf, switchOf } from "../model/properties.ts";
+import { columnsIn, isTrue, markPropertiesOf, switchOf } from "../model/properties.ts";
 import { headingLevelOf, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
-import { child, type XmlElement } from "../xml/tree.ts";
+import { child, descendant, type XmlElement } from "../xml/tree.ts";
 import {
   cellLookOf,
   emphasisIn,
@@ -38,10 +38,14 @@ import {
   type OutlineCell,
   type OutlineItem,
   type OutlineParagraph,
+  type OutlinePicture,
   type OutlineTable,
   PAGE_BREAK,
   type Span,
 } from "./outline.ts";
+
+/** In points. Smaller pictures behind the text are signatures and the like. */
+const SMALLEST_BACKGROUND = 400;
 
 /** What a run's formatting says. */
 interface TextReading {
@@ -54,8 +58,8 @@ interface TextReading {
 type TextReader = (direct: XmlElement | undefined) => TextReading;
 
 /**
- * The outline of a document's body, with the notes at its end and without hidden text and pictures.
- * `withLooks` adds what is needed to draw it on pages.
+ * The outline of a document's body, with the notes at its end and without hidden text. `withLooks` adds what
+ * is needed to draw it on pages, also pictures.
  */
 export function outlineOf(state: PackageState, withLooks = false): OutlineBlock[] {
   const reader = new OutlineReader(state, withLooks);
@@ -72,6 +76,9 @@ class OutlineReader {
   /** By formatting, because most runs of a document share a few. */
   readonly #readings = new Map<string, TextReading>();
   readonly #notes: NoteCounter;
+  readonly #state: PackageState;
+  /** The part that is read. */
+  #part: string;
   /** The number of the note that is read. */
   #noteNumber = "";
 
@@ -80,6 +87,8 @@ class OutlineReader {
     const sections = blocksOf(body).flatMap((block) => sectionOf(block) ?? []);
     this.#look = lookOf(state);
     this.#withLooks = withLooks;
+    this.#state = state;
+    this.#part = mainPartOf(state);
     this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
   }
 
@@ -88,6 +97,7 @@ class OutlineReader {
     return (["footnote", "endnote"] as const).flatMap((kind) =>
       this.#notes.counted(kind).flatMap(({ note, number }) => {
         this.#noteNumber = number;
+        this.#part = relatedPart(this.#state, `${kind}s`)!;
         return this.blocksIn(note);
       }),
     );
@@ -146,8 +156,10 @@ class OutlineReader {
     const plain = isHeading ? read(undefined).emphasis : {};
     for (const piece of pieces) {
       const text = this.#textOf(piece);
-      if (text === OBJECT_CHARACTER) continue;
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
+      const picture = look && piece.type === "image" && this.#pictureIn(piece.element);
+      if (picture) spans.push({ text, look, picture });
+      if (text === OBJECT_CHARACTER) continue;
       const own = EMPHASES.filter((key) => emphasis[key] && !plain[key]);
       const isPageBreak = this.#withLooks && piece.type === "page-break";
       addSpan(
@@ -167,6 +179,17 @@ class OutlineReader {
     if (piece.type === "footnote" || piece.type === "endnote") return this.#notes.count(piece);
     if (isNoteMark(piece.type)) return this.#noteNumber;
     return isFormula(piece) ? linearFormula(piece.element) : withSymbols(piece.text);
+  }
+
+  /** The picture of a drawing, unless it is the background of a page. */
+  #pictureIn(drawing: XmlElement): OutlinePicture | undefined {
+    const object = chosenCopy(drawing);
+    const { width, height } = extentOf(object);
+    const bytes = pictureBytes(object, this.#state, this.#part);
+    const isBehindText = isTrue(descendant(object, "wp:anchor")?.attributes.behindDoc);
+    const isBackground = isBehindText && height > SMALLEST_BACKGROUND;
+    const isShown = bytes && width > 0 && height > 0 && !isBackground;
+    return isShown ? { bytes, width, height, cut: cutOf(object) } : undefined;
   }
 
   #textReader(paragraph: XmlElement, tableStyles: Layers): TextReader {

@@ -1,4 +1,5 @@
 import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
+import type { Cut } from "../model/drawings.ts";
 import type { ListKind } from "../model/numbering.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import type { CellLook, ParagraphLook, TextLook } from "./looks.ts";
@@ -24,8 +25,11 @@ export interface Span extends Emphasis {
 /** A picture in an outline. */
 export interface OutlinePicture {
   readonly bytes: Uint8Array;
-  /** How wide it is shown, in points. */
+  /** How large it is shown, in points. */
   readonly width?: number | undefined;
+  readonly height?: number;
+  /** What isn't shown of it. */
+  readonly cut?: Cut | undefined;
 }
 
 /** A paragraph's place in a list. */
@@ -91,7 +95,7 @@ export function addSpan(spans: Span[], text: string, emphasis: Emphasis, look?: 
   const isAlike =
     last?.verticalAlign === verticalAlign &&
     EMPHASES.every((key) => Boolean(last?.[key]) === Boolean(emphasis[key]));
-  if (last && isAlike && last.look === look) last.text += text;
+  if (last && !last.picture && isAlike && last.look === look) last.text += text;
   else
     spans.push({
       ...Object.fromEntries(EMPHASES.filter((key) => emphasis[key]).map((key) => [key, true])),

@@ -1,6 +1,11 @@
 import bidiFactory from "bidi-js";
 import type { Frame, ParagraphLook, TextLook } from "./looks.ts";
-import { type OutlineParagraph, PAGE_BREAK, RIGHT_TO_LEFT } from "./outline.ts";
+import {
+  type OutlineParagraph,
+  type OutlinePicture,
+  PAGE_BREAK,
+  RIGHT_TO_LEFT,
+} from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
 import { DIRECTION_MARKS, type PrintedSpan, printedSpans } from "./pdf-text.ts";
 
@@ -17,6 +22,8 @@ export interface Piece {
   width: number;
   /** Odd for text that runs from right to left. */
   level: number;
+  /** A picture that stands on the line, as large as it is drawn. */
+  picture?: (OutlinePicture & { width: number; height: number }) | undefined;
 }
 
 /** A line of a paragraph, or the break to a new page. */
@@ -53,9 +60,9 @@ const LEADERS = new Map<string | undefined, string>([
 /** Scripts without spaces between words, whose words a dictionary tells apart. */
 const UNSPACED = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
 
-/** What stays together on a line: a space, tab or break, an ideograph with its punctuation, or a word. */
+/** What stays together on a line: a space, tab, break or picture, an ideograph with its punctuation, or a word. */
 const TOKENS =
-  /[\n\f\t]| +|[（「『【《〈]{0,9}[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
+  /[\n\f\t\ufffc]| +|[（「『【《〈]{0,9}[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t\ufffc （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
 
 /** Hardly any line has room for a longer text, and fonts take very long to lay one out. */
 export const LONGEST_TEXT = 200;
@@ -107,7 +114,8 @@ export function linesOf(
     for (const unit of token) {
       const parts = unit.text.length > 1 ? characters.segment(unit.text) : [{ segment: unit.text }];
       for (const { segment } of parts) {
-        const piece = { ...unit, text: segment, width: unit.font.widthOf(segment) * unit.size };
+        const width = unit.picture?.width ?? unit.font.widthOf(segment) * unit.size;
+        const piece = { ...unit, text: segment, width };
         if (x + piece.width > limit && units.length > 0) endLine(true);
         add([piece]);
       }
@@ -115,7 +123,7 @@ export function linesOf(
   }
 
   const tokens = tokensOf(text);
-  const unitsOfTokens = unitsOf(tokens, spans, levels);
+  const unitsOfTokens = unitsOf(tokens, spans, levels, limit - left);
   for (const [index, token] of tokens.entries()) {
     const own = unitsOfTokens[index]!;
     if (token === "\n") endLine(false);
@@ -155,6 +163,7 @@ function unitsOf(
   tokens: readonly string[],
   spans: readonly PrintedSpan[],
   levels: Uint8Array | undefined,
+  room: number,
 ): Unit[][] {
   let span = 0;
   /** Where the current span begins, and where the next unit does. */
@@ -163,18 +172,26 @@ function unitsOf(
     const units: Unit[] = [];
     for (const end = at + token.length; at < end; ) {
       while (at >= begin + spans[span]!.text.length) begin += spans[span++]!.text.length;
-      const { text, look, font } = spans[span]!;
+      const { text, look, font, picture: stored } = spans[span]!;
       const level = levels?.[at] ?? 0;
       let next = at + 1;
       while (next < Math.min(end, begin + text.length) && (levels?.[next] ?? 0) === level) next++;
       const size = look.size * (look.script ? SCRIPT_SCALE : 1);
-      const shown = token === "\t" ? "" : visualText(text.slice(at - begin, next - begin), level);
-      const width = font.widthOf(shown) * size;
-      units.push({ text: shown, look, font, size, level, width, kind: "word" });
+      const picture = stored && fitting(stored, room);
+      const isText = token !== "\t" && !picture;
+      const shown = isText ? visualText(text.slice(at - begin, next - begin), level) : "";
+      const width = picture?.width ?? font.widthOf(shown) * size;
+      units.push({ text: shown, look, font, size, level, width, picture, kind: "word" });
       at = next;
     }
     return units;
   });
+}
+
+function fitting(picture: OutlinePicture, room: number) {
+  const { width = 0, height = 0 } = picture;
+  const scale = Math.min(1, room / width);
+  return { ...picture, width: width * scale, height: height * scale };
 }
 
 /**
@@ -251,12 +268,14 @@ function placed(
   const single = greatest(looks.map(({ size, lineHeight }) => size * lineHeight));
   const height = exactHeight ?? Math.max(leastHeight, single * spacing);
   const size = greatest(looks.map((each) => each.size));
+  const ascent = height - single + 0.95 * size;
+  const above = Math.max(0, greatest(shown.map(({ picture }) => picture?.height ?? 0)) - ascent);
   const edge = Math.min(left, left + firstLine);
   const area = { x: isRightToLeft ? columnWidth - limit : edge, width: limit - edge };
   return {
     pieces,
-    height,
-    ascent: height - single + 0.95 * size,
+    height: height + above,
+    ascent: ascent + above,
     frame: { ...frame, ...area, top: undefined, bottom: undefined },
   };
 }

@@ -1,6 +1,6 @@
 import { normalized } from "@kyr/node-kit/normalized.ts";
 import type { TextLook } from "./looks.ts";
-import type { OutlineParagraph } from "./outline.ts";
+import type { OutlineParagraph, OutlinePicture } from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
 
 /** Text as it is drawn, in one look and font. */
@@ -8,6 +8,8 @@ export interface PrintedSpan {
   text: string;
   look: TextLook;
   font: PageFont;
+  /** What is drawn instead of the text, which is one character then. */
+  picture?: OutlinePicture | undefined;
 }
 
 /** Small capitals are this much smaller than capitals. */
@@ -18,7 +20,7 @@ export const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g
 
 /** Other characters that nobody sees, but for one that keeps letters apart. */
 const INVISIBLE =
-  /[[\p{Default_Ignorable_Code_Point}\p{Cc}\ufff9-\ufffb]--[\u061c\u200c\u200e\u200f\u202a-\u202e\u2066-\u2069\t\n\f]]/gv;
+  /[[\p{Default_Ignorable_Code_Point}\p{Cc}\ufff9-\ufffc]--[\u061c\u200c\u200e\u200f\u202a-\u202e\u2066-\u2069\t\n\f]]/gv;
 const LIGATURES = /[\ufb00-\ufb06]/g;
 const FIXED_SPACES = /[\u2007\u202f]/g;
 const SPACES = /[\u1680\u2000-\u200a\u205f\u3000\u2028\u2029]/g;
@@ -39,8 +41,8 @@ const SUBSTITUTES: Record<string, string> = {
 };
 const UNKNOWN = "[?]";
 
-/** What needs no glyph of its own: white space and marks. */
-const BLANK = /[\s\u061c\u200c\u200e\u200f\u202a-\u202e\u2066-\u2069]/;
+/** What needs no glyph of its own: white space, marks and pictures. */
+const BLANK = /[\s\u061c\u200c\u200e\u200f\u202a-\u202e\u2066-\u2069\ufffc]/;
 const BLANKS = new RegExp(`(${BLANK.source}+)`);
 
 /** The text of a paragraph and its list label, without characters that nobody sees. */
@@ -48,14 +50,16 @@ export function printableSpans({
   spans,
   item,
   look,
-}: OutlineParagraph): { text: string; look: TextLook }[] {
+}: OutlineParagraph): Omit<PrintedSpan, "font">[] {
   const { mark, labelGap } = look!;
   const label = item?.label
     ? [{ text: item.label + labelGap, look: { ...mark, underline: false } }]
     : [];
-  return [...label, ...spans.map((span) => ({ text: span.text, look: span.look! }))].flatMap(
-    ({ text, look }) => withCapitals(printable(text), look),
-  );
+  const own = spans.map(({ text, look, picture }) => ({ text, look: look!, picture }));
+  return [
+    ...label.flatMap(({ text, look }) => withCapitals(printable(text), look)),
+    ...own.flatMap((span) => (span.picture ? span : withCapitals(printable(span.text), span.look))),
+  ];
 }
 
 /** The same, cut wherever the font changes. */
@@ -63,7 +67,7 @@ export function printedSpans(
   paragraph: OutlineParagraph,
   fontsOf: (look: TextLook) => FontSet,
 ): PrintedSpan[] {
-  return printableSpans(paragraph).flatMap(({ text, look }) => {
+  return printableSpans(paragraph).flatMap(({ text, look, picture }) => {
     const fonts = fontsOf(look);
     const parts: PrintedSpan[] = [];
     // The letters on both sides of this character aren't joined, so they are drawn apart.
@@ -73,7 +77,7 @@ export function printedSpans(
         for (const each of inFonts(word, fonts)) {
           const last = parts.at(-1);
           if (last && !isNew && last.font === each.font) last.text += each.text;
-          else parts.push({ ...each, look });
+          else parts.push({ ...each, look, picture });
           isNew = false;
         }
       }

@@ -13,6 +13,7 @@ import {
   note,
   noteReference,
   paragraph,
+  picture,
   run,
   table,
 } from "../testing/docx-fixture.ts";
@@ -65,6 +66,27 @@ test("notes come after the text, with the numbers of their references", async ()
   const body = [paragraph(["Pay", noteReference(3), " now."]), paragraph("Signed")];
   const pdf = await pdfOf(body, { footnotes: note(2, " Unused.") + note(3, " In cash.") });
   expect((await linesIn(pdf)).join(" ")).toBe("Pay1 now. Signed 1 In cash.");
+});
+
+test("pictures stand on their line, no wider than it, and without what was cut off", async () => {
+  const half = picture(72, 36).replace("<a:blip ", '<a:srcRect l="50000"/><a:blip ');
+  const pdf = await pdfOf([
+    paragraph(["Signed: ", picture(72, 36), half]),
+    paragraph(picture(900, 90)),
+  ]);
+  const drawn = await withPdf(pdf, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    return argsArray.flatMap((args, index) =>
+      fnArray[index] === OPS.transform && (args[0] !== 1 || args[3] !== 1) ? [[...args]] : [],
+    );
+  });
+  const [signature, cut, wide] = drawn;
+  const [label] = await drawnOn(pdf);
+  expect(signature).toEqual([72, 0, 0, 36, 0, 0]);
+  expect(cut).toEqual([144, 0, 0, 36, 0, 0]);
+  expect(wide![0]).toBeLessThan(600);
+  expect(wide![0] / wide![3]).toBeCloseTo(10);
+  expect(label!.text).toBe("Signed:");
 });
 
 test("text wraps onto as many pages as it needs, and page breaks start new ones", async () => {

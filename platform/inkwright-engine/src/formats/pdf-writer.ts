@@ -1,16 +1,24 @@
 import {
   beginText,
+  clip,
+  endPath,
   endText,
   PDFDocument,
   type PDFFont,
+  type PDFImage,
   type PDFName,
   type PDFPage,
+  popGraphicsState,
+  pushGraphicsState,
+  rectangle,
   rgb,
   setFillingRgbColor,
   setFontAndSize,
   setTextMatrix,
 } from "@cantoo/pdf-lib";
 import { isAlike, isDark, type Rgb } from "../model/colors.ts";
+import type { Cut } from "../model/drawings.ts";
+import { imageInfoOf } from "../model/image-info.ts";
 import { propertyValue } from "../model/properties.ts";
 import { type PageSetup, pageSetupOf } from "../model/sections.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -36,6 +44,7 @@ import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 // All lengths are in points.
 
 const SMALLEST_TEXT_AREA = 72;
+const NO_CUT: Cut = { top: 0, right: 0, bottom: 0, left: 0 };
 const BLACK: Rgb = [0, 0, 0];
 const WHITE: Rgb = [255, 255, 255];
 const RISES = { superscript: 0.35, subscript: -0.15 };
@@ -91,7 +100,8 @@ async function writeWithout(
   const pdf = await PDFDocument.create({ updateMetadata: false });
   const takeTurns = turns();
   const fonts = await fontsFor(pdf, outline, findFont, damaged, takeTurns);
-  const pages = new PageWriter(pdf, (look) => fonts.get(styleKey(look))!);
+  const pictures = await picturesFor(pdf, outline, takeTurns);
+  const pages = new PageWriter(pdf, (look) => fonts.get(styleKey(look))!, pictures);
   for (const { blocks, setup, startsPage } of sectionsIn(outline, section)) {
     pages.startSection(areaOf(setup), startsPage);
     for (const [index, block] of blocks.entries()) {
@@ -151,6 +161,26 @@ async function fontsFor(
   return sets;
 }
 
+/** The pictures by their bytes, without those that a PDF can't hold. */
+async function picturesFor(
+  pdf: PDFDocument,
+  outline: readonly OutlineBlock[],
+  takeTurns: () => Promise<void> | undefined,
+): Promise<ReadonlyMap<Uint8Array, PDFImage>> {
+  const pictures = new Map<Uint8Array, PDFImage>();
+  for (const { bytes } of flattened(outline).flatMap(({ spans }) =>
+    spans.flatMap(({ picture }) => picture ?? []),
+  )) {
+    const format = imageInfoOf(bytes)?.extension;
+    if (pictures.has(bytes) || (format !== "png" && format !== "jpeg")) continue;
+    await takeTurns();
+    const embedded = format === "png" ? pdf.embedPng(bytes) : pdf.embedJpg(bytes);
+    const picture = await embedded.catch(() => undefined);
+    if (picture) pictures.set(bytes, picture);
+  }
+  return pictures;
+}
+
 function styleKey({ font, bold, italic }: FontStyle): string {
   return `${font} ${bold} ${italic}`;
 }
@@ -195,15 +225,17 @@ function areaOf({ width, height, left, right, top, bottom }: PageSetup): PageAre
 class PageWriter {
   readonly #pdf: PDFDocument;
   readonly #fontsOf: FontsOf;
+  readonly #pictures: ReadonlyMap<Uint8Array, PDFImage>;
   readonly #fontKeys = new Map<PDFFont, PDFName>();
   #area!: PageArea;
   #page!: PDFPage;
   /** From the top of the page. */
   #y = 0;
 
-  constructor(pdf: PDFDocument, fontsOf: FontsOf) {
+  constructor(pdf: PDFDocument, fontsOf: FontsOf, pictures: ReadonlyMap<Uint8Array, PDFImage>) {
     this.#pdf = pdf;
     this.#fontsOf = fontsOf;
+    this.#pictures = pictures;
   }
 
   startSection(area: PageArea, startsPage: boolean): void {
@@ -353,6 +385,8 @@ class PageWriter {
     for (const { x, width, look } of pieces)
       if (look.fill) this.#fill(look.fill, left + x, top, width, height);
     for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline, ground);
+    for (const { picture, x } of pieces)
+      if (picture) this.#drawPicture(picture, left + x, this.#area.size[1] - baseline);
     for (const { x, width, look } of pieces) {
       for (const drop of [look.underline && 0.12, look.strikeout && -0.28]) {
         if (drop === false) continue;
@@ -361,6 +395,26 @@ class PageWriter {
         this.#drawStroke([left + x, y], [left + x + width, y], stroke);
       }
     }
+  }
+
+  /** Draws a picture whose lower left corner is at this place of the page. */
+  #drawPicture(picture: NonNullable<Piece["picture"]>, x: number, y: number): void {
+    const { bytes, width, height, cut = NO_CUT } = picture;
+    const image = this.#pictures.get(bytes);
+    if (!image) return;
+    const whole = {
+      width: width / (1 - cut.left - cut.right),
+      height: height / (1 - cut.top - cut.bottom),
+    };
+    this.#page.pushOperators(
+      pushGraphicsState(),
+      rectangle(x, y, width, height),
+      clip(),
+      endPath(),
+    );
+    const place = { x: x - cut.left * whole.width, y: y - cut.bottom * whole.height };
+    this.#page.drawImage(image, { ...whole, ...place });
+    this.#page.pushOperators(popGraphicsState());
   }
 
   #drawText({ text, font, size, look }: Piece, x: number, baseline: number, ground: Rgb): void {

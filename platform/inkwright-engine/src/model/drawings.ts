@@ -1,3 +1,5 @@
+import { type PackageState, partBytes } from "../package/package.ts";
+import { relationshipById } from "../package/relationships.ts";
 import { child, descendant, descendants, type XmlElement } from "../xml/tree.ts";
 import { twipsOf } from "./properties.ts";
 
@@ -29,9 +31,43 @@ export function pictureIdOf(object: XmlElement): string | undefined {
     : descendant(object, "v:imagedata")?.attributes["r:id"];
 }
 
+/**
+ * The bytes of the picture in a drawing of this part. Only pictures inside the package are shown, so a
+ * document can't make the page fetch anything.
+ */
+export function pictureBytes(
+  drawing: XmlElement,
+  state: PackageState,
+  part: string,
+): Uint8Array | undefined {
+  const link = relationshipById(state, part, pictureIdOf(chosenCopy(drawing)));
+  return link && !link.external ? partBytes(state, link.target) : undefined;
+}
+
 /** Whether a drawing is just a picture. */
 export function isPicture(object: XmlElement): boolean {
   return pictureIdOf(object) !== undefined && textBoxesOf(object).length === 0;
+}
+
+/** How much of a picture is cut off at each side, as a share of its height or width. */
+export interface Cut {
+  top: number;
+  right: number;
+  bottom: number;
+  left: number;
+}
+
+/** What a drawing cuts off its picture, if anything. */
+export function cutOf(object: XmlElement): Cut | undefined {
+  const sides = descendant(object, "a:srcRect")?.attributes;
+  // In thousandths of a percent, or with a percent sign in the strict format.
+  const share = (side: string) => {
+    const value = sides?.[side] ?? "0";
+    return Number.parseFloat(value) / (value.endsWith("%") ? 100 : 100_000) || 0;
+  };
+  const cut = { top: share("t"), right: share("r"), bottom: share("b"), left: share("l") };
+  const leavesSome = cut.top + cut.bottom < 1 && cut.left + cut.right < 1;
+  return leavesSome && Object.values(cut).some(Boolean) ? cut : undefined;
 }
 
 /** The size of a drawing; zero where it states none. */

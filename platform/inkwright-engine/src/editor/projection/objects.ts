@@ -2,16 +2,16 @@ import type { Fragment } from "prosemirror-model";
 import { paragraphsOf } from "../../model/blocks.ts";
 import {
   chosenCopy,
+  cutOf,
   EMU_PER_POINT,
   extentOf,
-  pictureIdOf,
+  pictureBytes,
   textBoxesOf,
 } from "../../model/drawings.ts";
 import { linearFormula } from "../../model/formulas.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
 import { isFormula, type Piece, plainTextOf } from "../../model/pieces.ts";
-import { type PackageState, partBytes } from "../../package/package.ts";
-import { relationshipById } from "../../package/relationships.ts";
+import type { PackageState } from "../../package/package.ts";
 import {
   cached,
   characterDataOf,
@@ -51,15 +51,6 @@ const addressOf = cached((bytes: Uint8Array) => {
   addresses.register(bytes, address);
   return address;
 });
-
-/**
- * The bytes of the picture in a drawing of this part. Only pictures inside the package are shown, so a
- * document can't make the page fetch anything.
- */
-export function pictureBytes(drawing: XmlElement, state: PackageState, part: string) {
-  const link = relationshipById(state, part, pictureIdOf(chosenCopy(drawing)));
-  return link && !link.external ? partBytes(state, link.target) : undefined;
-}
 
 /** How a picture, shape or formula is drawn. What can't be drawn is a box with a label. */
 export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
@@ -106,12 +97,10 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
 
 /** Shows only the part of a picture that its frame is meant for. */
 function croppingOf(object: XmlElement): Declarations {
-  const cut = descendant(object, "a:srcRect")?.attributes;
-  // In thousandths of a percent, or with a percent sign in the strict format.
-  const percent = (value = "0") => Number.parseFloat(value) / (value.endsWith("%") ? 1 : 1000) || 0;
-  const [top, right, bottom, left] = ["t", "r", "b", "l"].map((side) => percent(cut?.[side]));
-  const isCropped = [top, right, bottom, left].some(Boolean);
-  return isCropped ? { "object-view-box": `inset(${top}% ${right}% ${bottom}% ${left}%)` } : {};
+  const cut = cutOf(object);
+  if (!cut) return {};
+  const sides = [cut.top, cut.right, cut.bottom, cut.left].map((share) => `${share * 100}%`);
+  return { "object-view-box": `inset(${sides.join(" ")})` };
 }
 
 /** Turns a picture, and makes room for its corners. */

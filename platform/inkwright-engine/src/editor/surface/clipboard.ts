@@ -1,6 +1,6 @@
 import { hasDefinitionsOf } from "../../edits/transplant.ts";
 import type { OutlinePicture } from "../../formats/outline.ts";
-import { extentOf } from "../../model/drawings.ts";
+import { extentOf, pictureBytes } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
 import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
@@ -11,7 +11,6 @@ import { child, element, type XmlNode } from "../../xml/tree.ts";
 import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
 import { selectedPieces, selectedText } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
-import { pictureBytes } from "../projection/objects.ts";
 import { pastedText } from "./html-reader.ts";
 
 const PIXELS_PER_POINT = 4 / 3;
