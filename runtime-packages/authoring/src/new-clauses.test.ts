@@ -370,7 +370,7 @@ test.each<
   [
     "listsBelowHeadings",
     "stairs",
-    "1(b) cellar\nb. attic",
+    "1(b) cellar\nc. attic",
     ["1(b) cellar", "1(c) attic"],
     ["stairs", "stairs"],
   ],
@@ -673,6 +673,18 @@ test.each<[keyof typeof CONTRACTS, removed: string[], written: string, shown: st
   expect(now.slice(at, at + shown.length).map(({ text }) => text)).toEqual(shown);
   expect(now.map(({ properties }) => properties)).toEqual(
     before.map(({ properties }) => properties),
+  );
+});
+
+test.each(["Between", "Rest"])("(1) and (2) below %j are none of the clauses", async (words) => {
+  const [body, parts] = CONTRACTS.decimal;
+  const document = await opened([paragraph("Between"), ...body], parts);
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  const written = ["(1) Ann Berg", "(2) Bob Rossi"];
+  await document.insertBlocks(written.join("\n"), { after: await idOf(document, words) });
+  const at = texts.findIndex((text) => text.includes(words)) + 1;
+  expect((await paragraphsOf(document)).map(({ text }) => text)).toEqual(
+    texts.toSpliced(at, 0, ...written),
   );
 });
 

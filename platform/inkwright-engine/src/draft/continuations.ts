@@ -85,8 +85,10 @@ function continuationIn(
       );
       if (isBare && !(/^\d+$/.test(written) && areTitles)) return [];
       const difference = differenceOf(text.slice(0, opening), written);
-      const isOfLevel = level === undefined || depth === level;
-      return difference < 2 || isOfLevel ? { difference, place: { ...place, opening } } : [];
+      // "3)" goes on from "2.", but "(1)" above or below the clause "1." is another list's.
+      const isNext = place.from < at && !place.replaces;
+      const isLoose = isNext && (level === undefined || depth === level);
+      return difference < 2 || isLoose ? { difference, place: { ...place, opening } } : [];
     },
   );
   // "3.", "3)" and "(3)" may all come next, but one of them is written so.
