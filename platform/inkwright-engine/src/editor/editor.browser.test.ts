@@ -767,6 +767,13 @@ test("a notice lies above an open card", async () => {
   expect(root.elementFromPoint(card.left + 10, top + height / 2)).toBe(notice);
 });
 
+test("who types after Escape goes on in the text, and presses nothing in the toolbar", async () => {
+  const { document, select } = await mountEditor(docxOf([paragraph("one")]));
+  select([0, 3]);
+  await press(" two{Escape}, three four");
+  expect(await textsOf(document)).toEqual(["one two, three four"]);
+});
+
 test("find counts the matches and selects each in turn", async () => {
   const { editor, select } = await mountEditor(
     docxOf([paragraph("Cat and cat"), paragraph([deleted("cat", ann(1)), "CAT"])]),

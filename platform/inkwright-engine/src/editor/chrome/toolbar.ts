@@ -40,7 +40,9 @@ export class Toolbar {
     // Keeps the focus, and so the selection, in the text.
     this.dom.addEventListener("mousedown", (event) => event.preventDefault());
     this.dom.addEventListener("keydown", (event) => {
-      if (event.key === "Escape") refocus();
+      const isTyped = /^(\S|Dead)$/u.test(event.key) && !event.ctrlKey && !event.metaKey;
+      // Whoever pressed Escape in the text and types on gets their words there, and no space presses a button.
+      if (event.key === "Escape" || isTyped) refocus();
       else moveFocus(event, ["ArrowLeft", "ArrowRight"], this.#enabledButtons());
     });
     this.redraw();
