@@ -7,10 +7,11 @@ import {
   isInBodyText,
   setUpPage,
 } from "../editor/commands/pages.ts";
+import { pasteLines } from "../editor/commands/pasting.ts";
 import type { Command } from "../editor/commands/selection.ts";
 import type { Session } from "../editor/commands/session.ts";
 import { addRow, addTable, goToCell, removeRow, removeTable } from "../editor/commands/tables.ts";
-import { breakParagraph, pasteLines, typeText } from "../editor/commands/typing.ts";
+import { breakParagraph, typeText } from "../editor/commands/typing.ts";
 import { formattingChange } from "../edits/formatting.ts";
 import { paragraphsOf } from "../model/blocks.ts";
 import { bodyOf } from "../model/parts.ts";
@@ -29,7 +30,7 @@ const COMMANDS = Object.entries({
   backspace: deleteBeside("backward", "character"),
   deleteWord: deleteBeside("forward", "word"),
   deleteSelection,
-  paste: pasteLines([[{ text: "a", bold: true }], [], [{ text: "b" }]]),
+  paste: pasteLines(["a", "", "b"]),
   bold: formatText(formattingChange({ bold: true })),
   heading: applyStyle("Heading 2"),
   list: toggleList("bullet"),

@@ -27,16 +27,10 @@ import {
   textBox,
   zipOf,
 } from "../../testing/docx-fixture.ts";
-import {
-  type Clip,
-  clipOf,
-  clipOfDocument,
-  documentOfClip,
-  pasteClip,
-  pasteForeignClip,
-} from "./clips.ts";
+import { type Clip, clipOf, clipOfDocument, documentOfClip } from "./clips.ts";
 import { cutSelection } from "./deleting.ts";
 import { insertPicture } from "./pages.ts";
+import { pasteClip, pasteForeignClip } from "./pasting.ts";
 import type { Command } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
 import { breakParagraph } from "./typing.ts";

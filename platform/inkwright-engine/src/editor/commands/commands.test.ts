@@ -29,10 +29,11 @@ import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
 import { deleteBeside } from "./deleting.ts";
 import { setLink } from "./links.ts";
 import { breakPage, insertPicture, setUpPage } from "./pages.ts";
+import { pasteLines } from "./pasting.ts";
 import { type Command, caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
 import { goToCell, removeColumn, removeRow } from "./tables.ts";
-import { breakParagraph, pasteLines, typeText } from "./typing.ts";
+import { breakParagraph, typeText } from "./typing.ts";
 
 const PROMPT = run("Click here.", '<w:rStyle w:val="Platzhaltertext"/>');
 
@@ -191,7 +192,7 @@ test.each([
 
 test.each<[string, Command]>([
   ["typed", typeText("x")],
-  ["pasted", pasteLines([[{ text: "x" }]])],
+  ["pasted", pasteLines(["x"])],
 ])("what is %s after words that their style hides is visible", async (_, command) => {
   const styles =
     '<w:style w:type="character" w:styleId="Note"><w:rPr><w:vanish/></w:rPr></w:style>';
@@ -318,11 +319,10 @@ test.each([
     const { key } = at("Ann", 0);
     session.setMode(mode);
     session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
-    session.run(pasteLines([[{ text: "one", bold: true }], [{ text: "two" }]]));
+    session.run(pasteLines(["one", "two"]));
     session.run(typeText("!"));
     await decideAll(document, "accept");
     const markup = await markupOf(document);
-    expect(markup).toMatch(/<b\/><bCs\/><\/rPr><t>one/);
     const signs = { "<br/>": "/", "</p>": "|", "<sdt>": "[", "</sdt>": "]" };
     const text = markup.replace(/<.*?>/g, (tag) => signs[tag as keyof typeof signs] ?? "");
     expect(text).toBe(`${expected}|`);
@@ -331,7 +331,7 @@ test.each([
 
 test.each<[string, Command]>([
   ["typed", typeText("5.1.")],
-  ["pasted", pasteLines([[{ text: "5.1." }]])],
+  ["pasted", pasteLines(["5.1."])],
 ])("a date that is %s over an automatic one replaces it", async (_, command) => {
   const simple = `<w:fldSimple w:instr="DATE">${run("1.12.")}</w:fldSimple>`;
   for (const date of [field("DATE", "1.12."), simple]) {
@@ -359,9 +359,7 @@ test.each([
     session.run(command);
     return markupOf(document);
   };
-  expect(await markupAfter(pasteLines([[{ text: "Ann" }]]))).toBe(
-    await markupAfter(typeText("Ann")),
-  );
+  expect(await markupAfter(pasteLines(["Ann"]))).toBe(await markupAfter(typeText("Ann")));
 });
 
 test.each([
@@ -373,7 +371,7 @@ test.each([
   const { document, session, at } = await sessionOn(docxOf(paragraph(link)));
   const { key } = at("old.org", 0);
   session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
-  session.run(pasteLines([[{ text: "one" }], [{ text: "two" }]]));
+  session.run(pasteLines(["one", "two"]));
   const unlinked = (await markupOf(document)).replace(/<hyperlink.*?<\/hyperlink>/g, "");
   expect(unlinked).toMatch(/one.*two/);
 });
@@ -381,7 +379,7 @@ test.each([
 test("lines pasted at the end of a paragraph look like its text", async () => {
   const { document, session, at } = await sessionOn(docxOf(paragraph(run("Arial", ARIAL))));
   session.select(caretAt(at("Arial", 0).key, 5));
-  session.run(pasteLines([[], [{ text: "one" }], [{ text: "two" }]]));
+  session.run(pasteLines(["", "one", "two"]));
   expect((await markupOf(document)).match(/28"\/><\/rPr><t>(one|two)</g)).toHaveLength(2);
 });
 
@@ -390,7 +388,7 @@ test("a very long row of cells can be pasted", async () => {
   const { key } = at("Sum", 0);
   const cells = "\t".repeat(130_000);
   session.select(caretAt(key, 3));
-  session.run(pasteLines([[{ text: cells }]]));
+  session.run(pasteLines([cells]));
   expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual([`Sum${cells}`]);
 });
 

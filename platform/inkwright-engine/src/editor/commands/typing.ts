@@ -4,7 +4,6 @@ import { showsPlaceholder } from "../../edits/enclosures.ts";
 import {
   formatParagraph,
   formatRange,
-  formattingChange,
   hasOwnMark,
   lookOfText,
   type PropertiesChange,
@@ -12,18 +11,15 @@ import {
   withMissing,
   withValue,
 } from "../../edits/formatting.ts";
-import { contentOfText, withLeaves } from "../../edits/leaves.ts";
+import { contentOfText } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
-import { isControl } from "../../edits/slots.ts";
 import {
   deleteContent,
   type Edited,
   type FormattedContent,
   replaceContent,
 } from "../../edits/text.ts";
-import type { Span } from "../../formats/outline.ts";
-import type { Anchor } from "../../model/anchors.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
@@ -113,79 +109,6 @@ function lookFromAbove(
   const above = story[story.indexOf(paragraph) - 1];
   const isSplit = above && hasOwnMark(above, editing) && styleIdOf(above) === styleIdOf(paragraph);
   return isSplit ? lookOfText(piecesOf(above)) : undefined;
-}
-
-/**
- * Puts lines of text in the place of the selection, each but the last ending a paragraph. In a content
- * control within a paragraph, they end with line breaks.
- */
-export function pasteLines(lines: readonly (readonly Span[])[]): Command {
-  return (snapshot, editing) => {
-    const lineEnds = lines.slice(1).flatMap(() => contentOfText("\n"));
-    const content = lines.flatMap((spans, index) => [
-      ...spans.flatMap(contentOfSpan),
-      ...lineEnds.slice(index, index + 1),
-    ]);
-    const typed = replaceSelection(snapshot, editing, content);
-    if (!typed) return undefined;
-    const { state, paragraph, range } = typed;
-    if (isInControls({ paragraph, ...range }))
-      return { state, selection: caretAt(paragraph.key, range.end) };
-    const paragraphs = splitAtElements(
-      paragraph,
-      new Set(lineEnds.map(({ element }) => element)),
-      editing,
-    );
-    const following = plainTextOf(paragraph).length - range.end;
-    const last = paragraphs.at(-1)!;
-    return {
-      state: updateElement(state, paragraph.key, () => paragraphs),
-      selection: caretAt(last.key, plainTextOf(last).length - following),
-    };
-  };
-}
-
-/** Whether all text in a range of a paragraph lies in content controls or simple fields. */
-function isInControls({ paragraph, begin, end }: Anchor): boolean {
-  return piecesOf(paragraph)
-    .filter((piece) => piece.begin < end && piece.end > begin)
-    .every(({ wrappers }) => wrappers.some(isControl));
-}
-
-/** Splits a paragraph where these of its elements are, which go. */
-export function splitAtElements(
-  paragraph: XmlElement,
-  elements: ReadonlySet<XmlElement>,
-  editing: Editing,
-): XmlElement[] {
-  const pieces = piecesOf(paragraph);
-  const offsets = pieces
-    .filter(({ element }) => elements.has(element))
-    .map(({ begin }, index) => begin - index);
-  const rest = pieces.filter(({ element }) => !elements.has(element));
-  return splitAtAll(withLeaves(paragraph, rest, editing), offsets, editing);
-}
-
-function contentOfSpan({ text, look: _, ...emphasis }: Span): FormattedContent[] {
-  const change = formattingChange(emphasis);
-  return contentOfText(text).map((content) => ({ ...content, change }));
-}
-
-/** Splits a paragraph at ascending offsets. Halving it keeps the work small for thousands of lines. */
-function splitAtAll(
-  paragraph: XmlElement,
-  offsets: readonly number[],
-  editing: Editing,
-): XmlElement[] {
-  if (offsets.length === 0) return [paragraph];
-  const middle = offsets.length >> 1;
-  const at = offsets[middle]!;
-  const [first, second] = splitParagraph(paragraph, at, editing);
-  const following = offsets.slice(middle + 1).map((offset) => offset - at);
-  return [
-    ...splitAtAll(first, offsets.slice(0, middle), editing),
-    ...splitAtAll(second, following, editing),
-  ];
 }
 
 const withoutStyle: PropertiesChange = (properties) => without(properties, "w:rStyle");

@@ -6,14 +6,13 @@ import { flattened } from "../../formats/outline.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
-import { pasteClip, pasteForeignClip, pasteOutline } from "../commands/clips.ts";
 import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
+import { pasteClip, pasteForeignClip, pasteLines, pasteOutline } from "../commands/pasting.ts";
 import { isCaret, type Selection, selectedStretches, storyAround } from "../commands/selection.ts";
 import type { Attempt, Session } from "../commands/session.ts";
 import { goToCell } from "../commands/tables.ts";
-import { pasteLines } from "../commands/typing.ts";
 import {
   type Page,
   readClip,
@@ -170,8 +169,7 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
   const file = hasContent ? undefined : await readPictureFile(data);
   if (file) runHere(insertPicture(await uprightPicture(file)));
   else if (outline.length > 0) runHere(pasteOutline(outline));
-  else if (lines.length > 0)
-    runHere(pasteLines(lines.map((line) => (line ? [{ text: line }] : []))));
+  else if (lines.length > 0) runHere(pasteLines(lines));
   if (missing > 0)
     throw new Error(
       "Some pictures are missing, because they are too large for the clipboard. Copy fewer at a time, or insert them from their files.",
