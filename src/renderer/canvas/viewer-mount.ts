@@ -1,29 +1,26 @@
 import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
-import { documentKey } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import {
   liveDocumentAnnouncement,
   serveLiveDocumentRequest,
 } from "@kyr/agent-ui/viewer/shared/live-document.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
-import { forgetOtherTexts, forgetTexts } from "@kyr/agent-ui/viewer/text/left-texts.ts";
 import type { ViewportMount } from "@kyr/agent-ui/viewer/viewer-viewport.tsx";
 import type { LiveBytes, TavriLiveDocumentRequest } from "@kyr/desktop-protocol/ipc.ts";
 import type { CitationTarget, LiveDocumentAnnouncement } from "@kyr/desktop-protocol/records.ts";
 import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
-import { authStatus } from "../shared/account-status.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
-import { jobIds } from "../shared/jobs.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { stopAll } from "../shared/store.ts";
-import { documentTabs, panelError, screenKey, topMountKey } from "./canvas-store.ts";
+import { panelError, screenKey, topMountKey } from "./canvas-store.ts";
 import { announceMountReport } from "./context-announcer.ts";
 import { INITIAL_DISK_SYNC } from "./disk-sync.ts";
 import { recordMount } from "./document-reads.ts";
 import { handleDocumentEdited, isBehindDisk, scheduleAutosave } from "./document-save.ts";
+import { keepTextsToTheirPerson, keepWhatTabsLeave } from "./left-documents.ts";
 import { CANVAS_SLOT, onScreen, updateOnScreen } from "./on-screen.ts";
 import { reconcileDiskChange } from "./save-events.ts";
 
@@ -48,38 +45,6 @@ export function startViewerMount(): () => void {
     keepWhatTabsLeave(),
     keepTextsToTheirPerson(),
   );
-}
-
-/**
- * Keeps the history of each document that has had a tab, until its job is deleted. Everything is saved at
- * once, so who has deleted a text by mistake and closed its tab can take that back only there.
- */
-function keepWhatTabsLeave(): () => void {
-  const documents = new Map<string, [agentId: string, docPath: string]>();
-  const update = () => {
-    for (const [key, [agentId]] of documents) {
-      if (!jobIds.get().includes(agentId)) documents.delete(key);
-    }
-    for (const { agentId, docPath } of documentTabs.get()) {
-      documents.set(documentKey({ docPath }, agentId), [agentId, docPath]);
-    }
-    forgetOtherTexts(new Set(documents.keys()));
-    desktop()
-      .setDocumentTabs([...documents.values()])
-      .catch(reportAs("setDocumentTabs"));
-  };
-  return stopAll(documentTabs.subscribe(update), jobIds.subscribe(update));
-}
-
-/** Forgets the texts that were left, with all that was ever deleted from them, when another person signs in. */
-function keepTextsToTheirPerson(): () => void {
-  const signedIn = () => authStatus.get()?.identity?.email;
-  let person = signedIn();
-  return authStatus.subscribe(() => {
-    const next = signedIn() ?? person;
-    if (next !== person) forgetTexts();
-    person = next;
-  });
 }
 
 async function serveDocumentRequest(request: TavriLiveDocumentRequest): Promise<unknown> {
