@@ -5,6 +5,12 @@ import { MAX_RESULT_LENGTH, type ResultPart } from "./tool.ts";
 
 /** How many texts and pictures of one result the model gets. */
 const MAX_PARTS = 50;
+/** Limits a server's answer. The largest picture that providers take fits in. */
+export const MAX_ANSWER_BYTES = 8_000_000;
+/** The MCP library's codes for requests whose connection was closed, and for those that it gave up. */
+export const [CONNECTION_CLOSED, GIVEN_UP] = [-32000, -32001];
+/** The codes of errors that leave open whether the server has carried out a call. */
+const OPEN_ENDS: unknown[] = [CONNECTION_CLOSED, GIVEN_UP, "ECONNRESET", 502, 504, 524];
 
 /** What an MCP server's tool gives. Its parts are checked one by one, because there may be millions. */
 export const resultSchema = z.looseObject({
@@ -67,4 +73,13 @@ function partContent(given: unknown): ResultPart {
 
 function textOf(part: ResultPart): string {
   return part.type === "text" ? part.text : "[image]";
+}
+
+/** Throws the error of a call, with a warning where the call may have been carried out. */
+export function withWarning(error: unknown): never {
+  if (!OPEN_ENDS.includes((error as { code?: unknown }).code)) throw error;
+  throw new Error(
+    `The call may have taken effect: look before you make it again. It ended with “${describeError(error)}”.`,
+    { cause: error },
+  );
 }
