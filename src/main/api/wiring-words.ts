@@ -91,9 +91,7 @@ export function createWordMethods(
     sendPrompt(agentId, prompt) {
       const { text } = unframeDeskSelection(prompt);
       return wordKeeper.whileSending(agentId, text, async () => {
-        const resent = `${agentId} ${text.trim()}`;
-        resends.get(resent)?.resolve();
-        resends.delete(resent);
+        resends.get(`${agentId} ${text.trim()}`)?.resolve();
         await afterResume(agentId);
         const root = workspaceRootByAgent.get(agentId);
         if (root !== undefined) await assertAnswers(root);
@@ -106,8 +104,9 @@ export function createWordMethods(
       const message = (await agentManager.getChat(agentId)).find(({ id }) => id === messageId);
       const { [field]: edited } = await wordKeeper.read(agentId).catch(() => ({ [field]: null }));
       const words = (edited?.text || (message ? textOfChatMessage(message) : "")).trim();
+      const place = `${agentId} ${words}`;
       const resend = Promise.withResolvers<void>();
-      resends.set(`${agentId} ${words}`, resend);
+      resends.set(place, resend);
       await new Promise<void>((resolve) => {
         const keep = () => {
           // Soon the chat has the words no longer, and the app may end at any moment.
@@ -115,7 +114,8 @@ export function createWordMethods(
           resolve();
           return resend.promise;
         };
-        wordKeeper.whileSending(agentId, words, keep).catch(() => {});
+        const forget = () => resends.get(place) === resend && resends.delete(place);
+        wordKeeper.whileSending(agentId, words, keep).then(forget, forget);
       });
       try {
         const rewind = () => agentManager.rewindToMessage(agentId, messageId);
