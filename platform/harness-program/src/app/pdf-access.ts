@@ -5,7 +5,7 @@ import type { JsonValue } from "@kyr/agent-protocol/wire.ts";
 import { sha256Hex } from "@kyr/docbundle/renditions.ts";
 import type { Stoppable } from "@kyr/node-kit/until-aborted.ts";
 import type { ScriptOperations } from "@kyr/pagewell-viewer/edits/script-operations.ts";
-import type { FoundFile } from "../documents/job-files.ts";
+import type { FoundFile } from "../documents/folder-walk.ts";
 import { type PdfCall, withPdfEditor } from "../documents/pdf-editor-thread.ts";
 import { writeAtRealPath } from "../documents/real-path-write.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { extensionOf, type Reading, readingOf } from "@kyr/agent-protocol/documents.ts";
-import type { WalkedFile } from "./job-files.ts";
+import type { WalkedFile } from "./folder-walk.ts";
 
 /** Why a document of a known kind can't be read, worded to complete a sentence. */
 export const UNSUPPORTED = "documents of this kind are not supported";

@@ -2,7 +2,7 @@ import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { THREAD_COUNT } from "@kyr/node-kit/limited-threads.ts";
 import { untilAborted } from "@kyr/node-kit/until-aborted.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
-import type { FoundFile } from "./job-files.ts";
+import type { FoundFile } from "./folder-walk.ts";
 import type { Preparation } from "./preparation.ts";
 
 /** A document to read. Reading plain text is quick, so the person doesn't hear of it. */

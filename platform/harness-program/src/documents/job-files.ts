@@ -1,15 +1,15 @@
 import { readdir, readlink, realpath, stat } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
-import { isHiddenName } from "@kyr/agent-protocol/documents.ts";
 import { isDocumentEntry } from "@kyr/harness/added-files.ts";
 import { isHidden } from "@kyr/harness/sandbox/hidden-files.ts";
 import { isDeniedRead, KERNEL_PLACES } from "@kyr/harness/sandbox/manifest.ts";
 import { exists, isInside, isReadOnly, unlessCode, unlessMissing } from "@kyr/node-kit/files.ts";
-import { assertAnswers, driveTest, folderState } from "@kyr/node-kit/folder-state.ts";
+import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import { AGENTS_SKILLS_REL } from "@kyr/runtime-contract/harness-paths.ts";
 import { createWorkdir } from "@kyr/runtime-contract/workdir.ts";
 import { documentOfTarget } from "./citation-target.ts";
+import { type FoundFile, linkTarget, type WalkedFile, walkFolder } from "./folder-walk.ts";
 import { hardLinkTest } from "./hard-links.ts";
 
 export interface JobFilesOptions {
@@ -25,32 +25,6 @@ export interface JobFilesOptions {
   deniedReads: readonly string[];
   /** Files and folders that it may read, but not change. */
   deniedWrites: readonly string[];
-}
-
-/** A file or folder, where it is and what the agent and its citations call it. */
-export interface FoundFile {
-  /** The real path, with all links resolved. */
-  path: string;
-  /** Relative to the job's folder, or absolute when it lies elsewhere. */
-  name: string;
-}
-
-/** What a walk through a folder finds. */
-export interface WalkedFile extends FoundFile {
-  /** It lies in a folder that a link leads to. */
-  isLinked?: boolean;
-  /** Why nobody has looked into this folder or link, worded to complete a sentence. */
-  obstacle?: string;
-}
-
-/** The state of a walk through a folder. */
-interface Walk {
-  /** The folder itself, then those that links lead to. */
-  roots: FoundFile[];
-  /** The real paths of the folders that were looked into. Links can lead in circles. */
-  visited: Set<string>;
-  /** Whether a folder of this name may be a drive of its own, which may not answer. */
-  mayBeDrive: (name: string) => boolean;
 }
 
 /**
@@ -111,69 +85,9 @@ export class JobFiles {
     return file;
   }
 
-  /**
-   * Every file below a folder, in the order of their names, or the one file that was named. Hidden
-   * files are left out. The folders that links lead to come last, so that the folder's own files count
-   * first when there are too many. A link to a folder above it is not followed: it may lead to the
-   * whole disk.
-   */
-  async *walk(start: FoundFile): AsyncGenerator<WalkedFile> {
-    if ((await stat(start.path)).isFile()) {
-      yield start;
-      return;
-    }
-    const walk: Walk = { roots: [start], visited: new Set(), mayBeDrive: driveTest() };
-    for (const root of walk.roots) {
-      // The deny check visits every denied place, so skip it for folders that contain none.
-      const isGuarded = this.#closedPlaces.some((place) =>
-        isInside(place.replace(/\*.*$/s, ""), root.path),
-      );
-      for await (const file of this.#walk(root, isGuarded, walk)) {
-        if (!file.obstacle && (await this.#isHardLink(file.path))) continue;
-        yield root === start ? file : { ...file, isLinked: true };
-      }
-    }
-  }
-
-  async *#walk(folder: FoundFile, isGuarded: boolean, walk: Walk): AsyncGenerator<WalkedFile> {
-    if (walk.visited.has(folder.path)) return;
-    walk.visited.add(folder.path);
-    const entries = await readdir(folder.path, { withFileTypes: true }).catch(() => undefined);
-    if (!entries) {
-      yield { ...folder, obstacle: "it can't be opened" };
-      return;
-    }
-    const shown = entries
-      .filter(({ name }) => !isHiddenName(name))
-      .sort((a, b) => a.name.localeCompare(b.name));
-    // All at once, because each one on a drive that is gone takes a while.
-    const targets = await Promise.all(
-      shown.map((entry) => {
-        const path = join(folder.path, entry.name);
-        if (entry.isSymbolicLink()) return targetOf(path);
-        return entry.isDirectory() && walk.mayBeDrive(entry.name) ? folderState(path) : undefined;
-      }),
-    );
-    for (const [index, entry] of shown.entries()) {
-      const name = join(folder.name, entry.name);
-      const path = join(folder.path, entry.name);
-      const target = targets[index];
-      if (target === "silent") {
-        yield { path, name, obstacle: "its drive doesn't answer" };
-      } else if (typeof target === "object") {
-        if (this.#isDenied(target.path)) continue;
-        if (!target.isFolder) yield { path: target.path, name };
-        else if (walk.visited.has(target.path)) continue;
-        else if (isInside(path, target.path)) yield { path, name, obstacle: LEADS_UP };
-        else walk.roots.push({ path: target.path, name });
-      } else if (entry.isDirectory()) {
-        if (isGuarded && this.#isDenied(path)) continue;
-        yield* this.#walk({ path, name }, isGuarded, walk);
-      } else if (entry.isFile()) {
-        // The folder of a plain file has been checked, so only the file itself may be a closed place.
-        if (!isGuarded || !this.#closedPlaces.includes(path)) yield { path, name };
-      }
-    }
+  /** Every file below a folder, without those that may not be read; see `walkFolder`. */
+  walk(start: FoundFile): AsyncGenerator<WalkedFile> {
+    return walkFolder(start, this.#closedPlaces, (path) => this.#isHardLink(path));
   }
 
   /**
@@ -271,7 +185,7 @@ export class JobFiles {
   async #linkTo(path: string): Promise<string | undefined> {
     const entries = await readdir(this.root, { withFileTypes: true });
     const links = entries.filter((entry) => entry.isSymbolicLink() && isDocumentEntry(entry.name));
-    const targets = await Promise.all(links.map(({ name }) => targetOf(join(this.root, name))));
+    const targets = await Promise.all(links.map(({ name }) => linkTarget(join(this.root, name))));
     return links.find((_, index) => {
       const target = targets[index];
       return typeof target === "object" && target.path === path;
@@ -297,27 +211,4 @@ async function refuseUnwritable(name: string, path: string): Promise<void> {
 async function isBelow(realPath: string, folder: string): Promise<boolean> {
   const realFolder = await unlessMissing(realpath(folder));
   return realFolder !== null && isInside(realPath, realFolder);
-}
-
-const LEADS_UP = "it leads to a folder above; search that by its name";
-
-interface Target {
-  path: string;
-  isFolder: boolean;
-}
-
-/**
- * The file or folder that a link leads to; undefined when it leads nowhere, or to a device. On a drive
- * that doesn't answer, any further call would keep one of the few threads that read all files.
- */
-async function targetOf(link: string): Promise<Target | "silent" | undefined> {
-  if ((await folderState(link)) === "silent") return "silent";
-  try {
-    const path = await realpath(link);
-    const stats = await stat(path);
-    const isFolder = stats.isDirectory();
-    return isFolder || stats.isFile() ? { path, isFolder } : undefined;
-  } catch {
-    return undefined;
-  }
 }

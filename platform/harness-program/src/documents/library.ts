@@ -21,7 +21,7 @@ import {
   type UnreadDocument,
 } from "./folder-documents.ts";
 import { FolderReading } from "./folder-reading.ts";
-import type { FoundFile } from "./job-files.ts";
+import type { FoundFile } from "./folder-walk.ts";
 import { Preparation } from "./preparation.ts";
 import { ONE_PAGE, type ReadDocument, readDocument } from "./read-document.ts";
 import { readerVersions } from "./reader-versions.ts";
