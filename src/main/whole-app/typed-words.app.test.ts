@@ -60,7 +60,10 @@ test("what a person has typed is in every page, after another task, a reload and
 
   const { process: app, userData } = person.app;
   const words = join(userData, "harness/state/sessions/drafts");
-  const saved = () => readdirSync(words).map((name) => readFileSync(join(words, name), "utf8"));
+  const saved = () =>
+    readdirSync(words)
+      .filter((name) => name.endsWith(".json"))
+      .map((name) => readFileSync(join(words, name), "utf8"));
   await expect.poll(() => saved().join()).toContain("For Anna, and Ben");
   app.kill("SIGKILL");
   await once(app, "exit");
