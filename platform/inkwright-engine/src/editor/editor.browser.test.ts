@@ -874,19 +874,25 @@ test("a click stays where it is pressed after another place was shown", async ()
   expect(Math.abs(clicked.getBoundingClientRect().top - top)).toBeLessThan(20);
 });
 
-test("whoever comes to a place that was shown by keyboard begins there, and still sees it", async () => {
-  const { editor, document, root, select, paragraphs } = await mountEditor(longDocument(600));
-  const location = await createDocumentLocation(await document.saveDocument(), {
-    pointer: `${BODY}/300`,
-    range: { begin: 15, end: 20 },
-  });
-  select([0, 0]);
-  root.querySelector<HTMLElement>('[role="toolbar"] [tabindex="0"]')!.focus();
-  await editor.navigateTo(location);
-  await edit(document, (draft) => paragraphAt(draft, 300).asTextView().setText("Short"));
-  await press("{Tab}");
-  const top = () => paragraphs()[300]!.getBoundingClientRect().top;
-  await expect.poll(() => Math.abs(top() - 400)).toBeLessThan(350);
-  await press("x");
-  expect((await textsOf(document))[300]).toBe("xShort");
-});
+test.each([
+  ["the caret", 0],
+  ["selected words", 4],
+])(
+  "whoever comes to a place that was shown by keyboard begins there, wherever %s had been, and still sees it",
+  async (_, end) => {
+    const { editor, document, root, select, paragraphs } = await mountEditor(longDocument(600));
+    const location = await createDocumentLocation(await document.saveDocument(), {
+      pointer: `${BODY}/300`,
+      range: { begin: 15, end: 20 },
+    });
+    select([0, 0], [0, end]);
+    root.querySelector<HTMLElement>('[role="toolbar"] [tabindex="0"]')!.focus();
+    await editor.navigateTo(location);
+    await edit(document, (draft) => paragraphAt(draft, 300).asTextView().setText("Short"));
+    await press("{Tab}");
+    const top = () => paragraphs()[300]!.getBoundingClientRect().top;
+    await expect.poll(() => Math.abs(top() - 400)).toBeLessThan(350);
+    await press("x");
+    expect((await textsOf(document))[300]).toBe("xShort");
+  },
+);

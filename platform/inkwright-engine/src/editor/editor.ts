@@ -4,7 +4,7 @@ import { type PackageState, packageBytes } from "../package/package.ts";
 import type { UnsentComment } from "./chrome/popups.ts";
 import { Workbench } from "./chrome/workbench.ts";
 import { asStored } from "./commands/closing-paragraph.ts";
-import { caretAt, isCaret, type Selection, selectedText } from "./commands/selection.ts";
+import { caretAt, type Selection, selectedText } from "./commands/selection.ts";
 import { Session } from "./commands/session.ts";
 import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
 import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./types.ts";
@@ -39,7 +39,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     const place = shownPlace?.();
     shownPlace = undefined;
     // The browser has scrolled to where the caret was.
-    if (place && isCaret(session.snapshot.selection)) session.select(place, true);
+    if (place) session.select(place, true);
   });
   let { mode } = session;
   session.subscribe(({ previous }) => {
