@@ -25,11 +25,14 @@ export function leftText(documentKey: string | undefined): LeftEditor | undefine
   return documentKey === undefined ? undefined : leftTexts.get(documentKey);
 }
 
-/** Keeps what an editor leaves. The texts that were left longest ago make room for it. */
-export function leaveText(documentKey: string | undefined, left: LeftEditor): void {
+/**
+ * Keeps what an editor leaves, if anything, in place of what the last one did: that lacks what was saved since.
+ * The texts that were left longest ago make room for it.
+ */
+export function leaveText(documentKey: string | undefined, left: LeftEditor | undefined): void {
   if (documentKey === undefined || kept?.has(documentKey) === false) return;
   leftTexts.delete(documentKey);
-  leftTexts.set(documentKey, left);
+  if (left) leftTexts.set(documentKey, left);
   let characters = 0;
   for (const [key, { state }] of [...leftTexts].reverse()) {
     characters += state.doc.length;

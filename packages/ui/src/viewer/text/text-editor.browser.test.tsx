@@ -227,6 +227,18 @@ test("what an agent changes and what the person types is undone in order, one by
   expect(texts).toEqual(["1! 2?", "1! 2", "1!", "one!", "one"]);
 });
 
+test("what an agent writes into an empty text is a step to undo, unless the person has begun there", async () => {
+  const { handle, exported } = await open("a.md", "one");
+  const write = () => handle.live!.replaceText!({ from: "", to: "1", count: 1 });
+  await type("{Control>}a{/Control}{Backspace}");
+  expect(write()).toBe(true);
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(await exported()).toEqual(utf8(""));
+  await userEvent.keyboard("ab");
+  expect(write()).toBe(false);
+  expect(await exported()).toEqual(utf8("ab"));
+});
+
 test("a text that comes back has its history, selection and place, and a step for what changed", async () => {
   const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
   let file = lines.join("\n");
@@ -263,15 +275,22 @@ test("a text that comes back has its history, selection and place, and a step fo
   expect(await seen()).toBe(lines.join("\n"));
 });
 
-test("edits that the person has given up are not in the text that comes back", async () => {
-  const visit = () => show("a.md", async () => utf8("one"), false, undefined, "job b.md");
+test("who has given up edits gets the file's text, and undoes nothing that was saved before", async () => {
+  let file = "one";
+  const visit = () => show("a.md", async () => utf8(file), false, undefined, "job b.md");
   const first = await visit();
   await first.ready;
-  await type("{End}!");
   await first.unmount();
+  const second = await visit();
+  const live = (await second.ready).live!;
+  await type("{End} two");
+  live.markSaved((await live.readBytes()).version);
+  file = "one two";
+  await userEvent.keyboard("!");
+  await second.unmount();
   const handle = await (await visit()).ready;
   await type("{Control>}z{/Control}");
-  expect((await handle.live!.readBytes()).bytes).toEqual(utf8("one"));
+  expect((await handle.live!.readBytes()).bytes).toEqual(utf8("one two"));
 });
 
 test("changes on both sides of the caret leave it, and what is in view, with the person's words", async () => {

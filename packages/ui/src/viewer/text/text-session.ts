@@ -43,8 +43,8 @@ interface TextSessionOptions extends Pick<SourceEditorOptions, "readOnly" | "lan
   readonly signal: AbortSignal;
   /** What the last editor of this text has left. */
   readonly left: () => LeftEditor | undefined;
-  /** Called before an editor is destroyed whose text is saved. */
-  readonly onLeave: (left: LeftEditor) => void;
+  /** Called before an editor is destroyed, with what it leaves if its text is saved. */
+  readonly onLeave: (left: LeftEditor | undefined) => void;
   /** Whether the rendered view shows in place of the source. */
   readonly isRendered: () => boolean;
   readonly showSource: () => void;
@@ -84,7 +84,7 @@ export async function openTextSession(options: TextSessionOptions): Promise<Text
   const handle = createHandle(editor, encoding, options);
   signal.addEventListener("abort", () => {
     // The person has given up the edits of a text that leaves unsaved.
-    if (!handle.live?.isDirty()) options.onLeave(editor.leave());
+    options.onLeave(handle.live?.isDirty() ? undefined : editor.leave());
     editor.destroy();
   });
   return { editor, handle, facts: factsOf(encoding) };
@@ -133,10 +133,13 @@ function createHandle(
       },
       replaceText({ from, to, count }) {
         // The editor would write all lines of the file with the same ending.
-        if (undecodable || encoding.mixed || from === "") return null;
+        if (undecodable || encoding.mixed) return null;
         const [old, next] = [from, to].map((text) => decodeSource(new TextEncoder().encode(text)));
-        const pieces = editor.getText().split(old!.text);
-        if (pieces.length - 1 !== count) return false;
+        const text = editor.getText();
+        const isWhole = text === old!.text;
+        const pieces = isWhole ? ["", ""] : text.split(old!.text);
+        // Only as a whole can an empty text be replaced.
+        if (pieces.length - 1 !== count || (old!.text === "" && !isWhole)) return false;
         editor.applyText(pieces.join(next!.text), true);
         options.onTakenIn(factsOf(encoding));
         return true;
