@@ -140,6 +140,18 @@ test.each([
   },
 );
 
+test("an edit that fails doesn't empty the file of a text from which everything was deleted", async () => {
+  const { folder, use } = await start((method) => {
+    if (method === "liveDocument") return { ...OPEN, capabilities: ["current-bytes"] };
+    if (method === "save") writeFileSync(join(folder, "a.md"), "");
+    return [];
+  });
+  writeFileSync(join(folder, "a.md"), "one two");
+  const edit = use("edit", { path: "a.md", oldText: "two", newText: "three" });
+  await expect(edit).rejects.toThrow("doesn't stand in a.md");
+  expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one two");
+});
+
 test("a text that leaves its editor at that moment is changed all the same", async () => {
   let isOpen = true;
   const { folder, use } = await start((method) => {

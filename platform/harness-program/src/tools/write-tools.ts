@@ -27,7 +27,6 @@ export function writeTools(
   knownTexts: KnownTexts,
   permissions: Permissions,
 ): Tool[] {
-  /** The file to change, with the person's own edits in it. */
   async function toChange(path: string, call: Call): Promise<FoundFile> {
     const file = await files.toWrite(path, () =>
       permissions.require({
@@ -41,7 +40,6 @@ export function writeTools(
     if (reading !== "text" && reading !== "none") {
       throw new Error(`${file.name} is no text file, so writing text would destroy it.`);
     }
-    await openDocuments.save(file.path);
     requireSize((await unlessMissing(stat(file.path)))?.size ?? 0, `${file.name} is`);
     return file;
   }
@@ -61,6 +59,8 @@ export function writeTools(
       const existing = await unlessMissing(pieces.then(Buffer.concat));
       const { text, ...replacement } = changeOf(existing);
       beginChange();
+      // A change that fails saves nothing, as the person may have deleted everything by mistake.
+      if (tries === 1) await openDocuments.save(path);
       const isMade =
         existing && tries < MOST_TRIES ? await openDocuments.replaceText(path, replacement) : null;
       if (isMade) return;
