@@ -216,6 +216,27 @@ test("a click in the margin puts the caret into the line beside it", async () =>
   expect(await textsOf(document)).toEqual(["one", "ytwox", "three"]);
 });
 
+test("a click beside a table puts the caret into the first or last cell of the row there", async () => {
+  const { document, paragraphs } = await mountEditor(
+    docxOf([
+      table([
+        ["a", "b"],
+        ["c", "d"],
+        ["e", "f"],
+      ]),
+    ]),
+  );
+  const middleOf = (index: number) => {
+    const { left, right, top, bottom } = paragraphs()[index]!.getBoundingClientRect();
+    return { left, right, y: (top + bottom) / 2 };
+  };
+  await clickAt(middleOf(2).left - 20, middleOf(2).y);
+  await press("x");
+  await clickAt(middleOf(3).right + 20, middleOf(3).y);
+  await press("y");
+  expect(await textsOf(document)).toEqual(["a", "b", "xc", "dy", "e", "f", ""]);
+});
+
 test.each([
   ["a Russian keyboard", "ф"],
   ["Caps Lock", "A"],

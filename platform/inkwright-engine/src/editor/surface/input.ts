@@ -94,6 +94,7 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         const selectsParagraph = event.button === 0 && event.detail >= 3;
         return selectsParagraph && selectParagraph(session, view, event);
       },
+      click: enterRowBeside,
       copy: (_view, event) => copy(event),
       cut: (_view, event) => copy(event),
       paste(_view, event) {
@@ -209,6 +210,18 @@ function placeOf(view: EditorView, { clientX, clientY }: MouseEvent): Selection 
 function leaveSelection(session: Session, view: EditorView, event: MouseEvent): void {
   const pressed = isCaret(session.snapshot.selection) ? undefined : placeOf(view, event);
   if (pressed) session.select(pressed);
+}
+
+/** Beside a table, the browser puts the caret into its first or last cell, whichever row is there. */
+function enterRowBeside(view: EditorView, { target, clientX, clientY }: MouseEvent): void {
+  const selection = (view.root as Document).getSelection();
+  const table = selection?.isCollapsed && selection.anchorNode?.parentElement?.closest("table");
+  if (!table || table.contains(target as Node)) return;
+  const { left, right } = table.getBoundingClientRect();
+  const nearest = Math.min(Math.max(clientX, left + 1), right - 1);
+  const shadowRoots = [view.root as ShadowRoot];
+  const place = document.caretPositionFromPoint(nearest, clientY, { shadowRoots });
+  if (place) selection.collapse(place.offsetNode, place.offset);
 }
 
 /** Selects the paragraph at or nearest to a click. The browser would take everything for a click between two. */
