@@ -5,7 +5,7 @@ import type { Editing } from "../edits/editing.ts";
 import { isBlank, paragraphLike } from "../edits/look.ts";
 import { blocksOf } from "../model/blocks.ts";
 import type { PackageState } from "../package/package.ts";
-import { cached, type XmlElement } from "../xml/tree.ts";
+import type { XmlElement } from "../xml/tree.ts";
 import { kindOfBlock } from "./kinds.ts";
 import type { BlockRange } from "./types.ts";
 
@@ -85,7 +85,7 @@ function placeFor(
   const all = separatedIn(state, old);
   const next = all.findIndex(({ at }) => at >= index);
   const [upper, lower] = [all[next - 1], all[next]!];
-  const kindOf = cached((block: XmlElement) => kindOfBlock(state, block));
+  const kindOf = (block: XmlElement) => kindOfBlock(state, block);
   const spaceBetween = spacingOf(all, kindOf);
   const shown = [upper?.block, ...added, lower.block];
   const wanted = shown.slice(1).map((block, at) => spaceBetween(shown[at], block));

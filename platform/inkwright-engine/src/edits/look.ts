@@ -4,7 +4,7 @@ import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { blocksOf, sectionOf } from "../model/blocks.ts";
 import { fieldLinksIn } from "../model/fields.ts";
 import { isOnIn, propertyIn, valueIn } from "../model/layers.ts";
-import { lookOf, paragraphLayers, runLayers } from "../model/look.ts";
+import { type Look as DocumentLook, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { isLink, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { markPropertiesOf, propertyValue, updateMark } from "../model/properties.ts";
@@ -141,9 +141,8 @@ export function withLook(
 const LONGEST_TITLE = 60;
 
 /** Whether a paragraph stands out as a title, although it is no heading. */
-export function isTitle(state: PackageState, paragraph: XmlElement): boolean {
+export function isTitle(look: DocumentLook, paragraph: XmlElement): boolean {
   const text = plainTextOf(paragraph);
-  const look = lookOf(state);
   if (!/\p{L}/u.test(text) || text.length >= LONGEST_TITLE || look.itemOf(paragraph)) return false;
   if (headingLevelOf(look.styles, paragraph) !== null) return false;
   // A link, such as an e-mail address, is underlined wherever it stands.
@@ -181,7 +180,7 @@ function hasRunningText(state: PackageState, paragraph: XmlElement): boolean {
   const styleName = styles.chain("paragraph", styleIdOf(paragraph)).at(-1)?.name ?? "";
   return (
     isRunningText(plainTextOf(paragraph)) &&
-    !isTitle(state, paragraph) &&
+    !isTitle(lookOf(state), paragraph) &&
     headingLevelOf(styles, paragraph) === null &&
     !NOT_RUNNING_TEXT.test(styleName) &&
     propertyValue(child(paragraph, "w:pPr"), "w:jc") !== "center"
