@@ -4,6 +4,7 @@ import { parseBlocks, parseEditLine, parseInline } from "./edit-lines.ts";
 test.each([
   ["a **b** \\*c\\*", "a |B:b| *c*"],
   ["***x***", "BI:x"],
+  ["**§ 4**<br>**Law**<br/>a", "B:§ 4|\n|B:Law|\na"],
   ["*a **b** c*", "I:a |I:b|I: c"],
   ["2 * 3 * 4", "2 |I: 3 | 4"],
   ["1.1 <u>a</u> **<u>b</u> c** <u>*d*</u>", "1.1 |U:a| |BU:b|B: c| |IU:d"],

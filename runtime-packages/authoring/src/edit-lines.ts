@@ -25,6 +25,9 @@ const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
 const HEADING_NUMBER = /^(?:\{#[^{}]+\}|\d+(?:\.\d+)+\.?|\d+[.)]|\d{1,2}(?=\s+\p{Lu}))\s+/u;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
 
+/** A line break within a block, as reading shows it. */
+const LINE_BREAK = /<br ?\/?>/g;
+
 /** A line that is to begin with what would otherwise make it a list item or a heading: "31\\. März". */
 const ESCAPED_MARKER = /^(\s*)(\d*)\\(?=[-+#.)])/;
 
@@ -87,7 +90,8 @@ export function parseInline(text: string): InlineRun[] {
   const line = text.replaceAll("\\*", ESCAPED_ASTERISK);
   const runs: InlineRun[] = [];
   const add = (piece: string, bold = false, italic = false) => {
-    if (piece !== "") runs.push({ text: piece.replaceAll(ESCAPED_ASTERISK, "*"), bold, italic });
+    const text = piece.replaceAll(ESCAPED_ASTERISK, "*").replace(LINE_BREAK, "\n");
+    if (piece !== "") runs.push({ text, bold, italic });
   };
   let end = 0;
   for (const { 0: whole, 1: both, 2: bold, 3: italic, index } of line.matchAll(EMPHASIS)) {

@@ -10,7 +10,7 @@ import {
   run,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { expect, test } from "vitest";
-import { idOf, opened } from "./testing/opened.ts";
+import { idOf, opened, textsOf } from "./testing/opened.ts";
 
 /** A list with these number formats and labels, one for each level. */
 function numbering(...levels: [format: string, label: string][]): string {
@@ -686,6 +686,14 @@ test.each(["Between", "Rest"])("(1) and (2) below %j are none of the clauses", a
   expect((await paragraphsOf(document)).map(({ text }) => text)).toEqual(
     texts.toSpliced(at, 0, ...written),
   );
+});
+
+test("a new title has as many lines as it is written in", async () => {
+  const title = "<w:r><w:t>§ 1</w:t><w:br/><w:t>Work</w:t></w:r>";
+  const document = await opened([paragraph([title]), paragraph("It is hard.")]);
+  await document.insertBlocks("**§ 2**<br>**Pay**\n**§ 3**\nIt is so.", { at: "end" });
+  const titles = (await textsOf(document)).filter((text) => text.startsWith("§"));
+  expect(titles).toEqual(["§ 1\nWork", "§ 2\nPay", "§ 3"]);
 });
 
 test("several clauses before the first typed one look like it, too", async () => {

@@ -61,9 +61,11 @@ function withOpening(runs: readonly WrittenRun[], length: number, typed: string)
     left = Math.max(0, left - run.text.length);
     return { ...run, text };
   });
+  const filled = rest.filter(({ text }) => text !== "");
   const first = runs.find(({ text }) => text !== "");
-  const opening = { bold: false, italic: false, ...first, text: typed };
-  return [opening, ...rest].filter(({ text }) => text !== "");
+  // The gap after "§ 2" may be a line break, which a "§ 3" that stands alone has no use for.
+  const text = filled.length > 0 ? typed : typed.trimEnd();
+  return text === "" ? filled : [{ bold: false, italic: false, ...first, text }, ...filled];
 }
 
 function addLike(container: Container, index: number, model: Model, text: string): Paragraph {
