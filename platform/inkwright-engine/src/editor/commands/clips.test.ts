@@ -394,6 +394,40 @@ test.each<EditorMode>(["edit", "review"])(
   },
 );
 
+test("a paragraph beside a table moves without a row of it", async () => {
+  const cells = [
+    ["a", "b"],
+    ["c", "d"],
+  ];
+  const { document, session, select, cut } = await sessionOn([
+    paragraph("first"),
+    paragraph("above"),
+    table(cells),
+    paragraph("below"),
+    paragraph("last"),
+  ]);
+  // Up to the start of the table, as Shift and an arrow key select it.
+  const above = cut([1, 0], [2, 0]);
+  select([0, 0]);
+  session.run(pasteClip(above));
+  expect(await textsOf(document)).toEqual(["above", "first", "a", "b", "c", "d", "below", "last"]);
+  const below = cut([5], [6]);
+  select([7]);
+  session.run(pasteClip(below));
+  expect(await textsOf(document)).toEqual([
+    "above",
+    "first",
+    "a",
+    "b",
+    "c",
+    "d",
+    "",
+    "last",
+    "below",
+  ]);
+  expect((await markupOf(document)).match(/<tr>/g)).toHaveLength(2);
+});
+
 test("a part of a field is pasted as text, and paragraphs become lines in a form field", async () => {
   const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
   const { document, session, select, copy } = await sessionOn([

@@ -57,8 +57,11 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
   function rowsWithin(table: XmlElement, isOnly: boolean): XmlElement[] {
     if (isWhole(table)) return [table];
     const rows = new Set(rowsOf(table).filter(isTouched));
-    if (isOnly && !rows.values().every(isWhole))
-      return paragraphsOf(table).filter(isTouched).map(cut);
+    const paragraphs = paragraphsOf(table).filter(isTouched);
+    const { begin, end } = chosen.get(paragraphs[0]!)!;
+    // Shift and an arrow key select the line beside a table up to the edge of its first or last cell.
+    const isOnlyReached = paragraphs.length === 1 && begin === end;
+    if (isOnly ? !rows.values().every(isWhole) : isOnlyReached) return paragraphs.map(cut);
     const visit = (each: XmlElement): XmlElement | [] => {
       if (each.name === "w:tr") return rows.has(each) ? cut(each) : [];
       return BLOCK_WRAPPERS.has(each.name) ? mapChildren(each, visit) : each;
