@@ -12,6 +12,7 @@ import {
   type BootstrapSettings,
   createContext,
 } from "./bootstrap/context.ts";
+import { createControls } from "./bootstrap/controls.ts";
 import { createLiveOperations } from "./bootstrap/live-operations.ts";
 import { createPageViewers } from "./bootstrap/page-viewers.ts";
 import { createSubmissions } from "./bootstrap/submissions.ts";
@@ -30,6 +31,7 @@ import { createViewerEngines } from "./bootstrap/viewer-engines.ts";
 const PARTS = {
   createContext,
   createSubmissions,
+  createControls,
   createTypedFields,
   createPageViewers,
   createViewerEngines,
@@ -62,7 +64,7 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   const context = parts.createContext(settings);
   const submissions = parts.createSubmissions(context);
   const citations = parts.installCitations(context);
-  const fields = parts.createTypedFields(context, submissions);
+  const fields = parts.createTypedFields(context, parts.createControls(context), submissions);
   const { registerViewer, withdrawViewer, select, handleDocumentRequest } = parts.createPageViewers(
     context,
     parts.createViewerEngines(context, parts.keepPlaceAcrossSidebar),

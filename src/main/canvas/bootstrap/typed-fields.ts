@@ -1,22 +1,18 @@
 import type { BootstrapContext } from "./context.ts";
+import type { Control, createControls } from "./controls.ts";
 import type { createSubmissions } from "./submissions.ts";
-
-/** A piece of the page that the person can write in, as in a draft. */
-type EditableText = HTMLElement & Partial<Record<"type" | "name" | "form" | "value", undefined>>;
-type Control = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement | EditableText;
 
 /**
  * Runs in canvas pages as source text. Reports what the person has filled in, and fills it in again
  * when the page is loaded anew: its frame is removed whenever something else is on top.
  */
 export function createTypedFields(
-  { post, formNames }: BootstrapContext,
+  { post }: BootstrapContext,
+  { findControls, isSwitch, isEditable, textOf, setText }: ReturnType<typeof createControls>,
   { isRepeating, withoutSending, pause }: ReturnType<typeof createSubmissions>,
 ) {
   const { parent, queueMicrotask, Event: PageEvent, Map: FieldMap } = globalThis;
-  const { stringify } = JSON;
   const { entries, fromEntries } = Object;
-  const CONTROLS = "input, textarea, select, [contenteditable]:not([contenteditable=false])";
   /** With a large picture in it, a text would take the room of all other fields. */
   const LONGEST_HTML = 100_000;
 
@@ -30,57 +26,16 @@ export function createTypedFields(
   const awaited = new FieldMap<string, string>();
   let isRestored = false;
 
-  /**
-   * The controls by their form, their name, and their place among those of that name. Switches also go by
-   * their value, because a page may give the options of its next question the same name.
-   */
-  function controls(): Map<string, Control> {
-    const found = new FieldMap<string, Control>();
-    const places = new FieldMap<string, number>();
-    const forms = formNames();
-    // The viewers of documents have theirs in a shadow tree or a frame, where this doesn't find them.
-    for (const control of document.querySelectorAll<Control>(CONTROLS)) {
-      if (/^(password|file|hidden|submit|button|image|reset)$/.test(control.type ?? "")) continue;
-      const form = forms.get((isEditable(control) ? control.closest("form") : control.form)!) ?? "";
-      const option = isSwitch(control) ? [control.value] : isEditable(control) ? ["html"] : [];
-      const name = stringify([form, control.name || control.id, ...option]);
-      const place = places.get(name) ?? 0;
-      places.set(name, place + 1);
-      found.set(`${name} ${place}`, control);
-    }
-    return found;
-  }
-
-  const isSwitch = (control: Control): control is HTMLInputElement =>
-    control.type === "checkbox" || control.type === "radio";
-
-  const isEditable = (control: Control): control is EditableText => control.type === undefined;
-
-  function textOf(control: Control): string {
-    if (isEditable(control)) return control.innerHTML;
-    if ("options" in control) return stringify([...control.options].map((each) => each.selected));
-    return isSwitch(control) ? `${control.checked}` : control.value;
-  }
-
+  /** `since` is what the person has filled in there meanwhile, if anything. */
   function fill(control: Control, value: string, since: string | undefined): void {
     const present = textOf(control);
     // An option is cleared by choosing another. Pages may fail where none is chosen.
     if (present === value || (control.type === "radio" && value === "false")) return;
     // The person has begun anew while the page was loading, or while this was being sent.
     const isBegunAnew = present !== "" && since !== undefined && since !== value;
-    if (isBegunAnew) {
-      if (present.includes(value.trim())) return;
-      if (isEditable(control)) control.innerHTML = value + present;
-      else if (/^text/.test(control.type)) control.value = `${value} ${present}`;
-      else return;
-    } else if (isEditable(control)) control.innerHTML = value;
-    else if ("options" in control) {
-      const chosen = value.slice(1, -1).split(",");
-      for (const [index, option] of [...control.options].entries()) {
-        option.selected = chosen[index] === "true";
-      }
-    } else if (isSwitch(control)) control.checked = value === "true";
-    else control.value = value;
+    const text = isBegunAnew ? joinedText(control, value, present) : value;
+    if (text === undefined) return;
+    setText(control, text);
     // These aren't trusted, so they don't count as the person's.
     withoutSending(() => {
       for (const type of isSwitch(control) ? ["click", "input", "change"] : ["input", "change"]) {
@@ -89,13 +44,20 @@ export function createTypedFields(
     });
   }
 
+  /** Undefined where the present text has to stay as it is. */
+  function joinedText(control: Control, value: string, present: string): string | undefined {
+    if (present.includes(value.trim())) return undefined;
+    if (isEditable(control)) return value + present;
+    return /^text/.test(control.type) ? `${value} ${present}` : undefined;
+  }
+
   /**
    * One after the other, as the person has used them, because the page may change a control for what stands in
    * another.
    */
   function restore(): void {
     if (awaited.size === 0) return;
-    const present = controls();
+    const present = findControls();
     for (const [key, value] of awaited) {
       const control = present.get(key);
       if (!control) continue;
@@ -111,7 +73,7 @@ export function createTypedFields(
   function report(changed?: EventTarget | null): void {
     // The page may click other boxes for one that is filled in, and such clicks look like the person's.
     if (isRepeating()) return;
-    const present = controls();
+    const present = findControls();
     for (const key of typed.keys()) {
       // While others of its name are there, the page has only made their list shorter.
       if (!present.has(key) && present.has(key.replace(/\d+$/, "0"))) typed.delete(key);
@@ -139,7 +101,7 @@ export function createTypedFields(
     report,
     /** The page or the person has emptied a form. */
     forget(form: EventTarget | null): void {
-      for (const [key, control] of controls()) if (control.form === form) typed.delete(key);
+      for (const [key, control] of findControls()) if (control.form === form) typed.delete(key);
       // A script may empty a form just before it sends what stood there, which is kept until the agent has it.
       queueMicrotask(report);
     },
