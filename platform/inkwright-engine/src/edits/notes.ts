@@ -93,10 +93,7 @@ export function withNotesInBrackets({ state, blocks }: Excerpt, editing: Editing
     const note = noteOf(state, type as NoteKind, attributes["w:id"]);
     if (!note || written.has(note)) return [];
     written.add(note);
-    const words = paragraphsOf(note)
-      .map((each) => liveTextOf(each))
-      .join(" ")
-      .trim();
+    const words = paragraphsOf(note).map(liveTextOf).join(" ").trim();
     const content = contentOfText(words && ` (${words.replaceAll(OBJECT_CHARACTER, "")})`);
     return content.map((each) => ({ ...each, run, wrappers }));
   };

@@ -120,8 +120,6 @@ function readComment(comment: XmlElement): Comment {
     id: attributes["w:id"] ?? "",
     author: attributes["w:author"] || null,
     createdAt: timeOf(comment),
-    text: paragraphsOf(comment)
-      .map((paragraph) => liveTextOf(paragraph))
-      .join("\n"),
+    text: paragraphsOf(comment).map(liveTextOf).join("\n"),
   };
 }

@@ -155,14 +155,10 @@ export const plainTextOf = cached((paragraph: XmlElement): string =>
     .join(""),
 );
 
-/** The text of a paragraph that is not marked as deleted, within a range if one is given. */
-export function liveTextOf(
-  paragraph: XmlElement,
-  { begin, end }: TextRange = { begin: 0, end: Infinity },
-): string {
+/** The text of a paragraph that is not marked as deleted. */
+export function liveTextOf(paragraph: XmlElement): string {
   return piecesOf(paragraph)
-    .filter((piece) => piece.end > begin && piece.begin < end && !deletionOf(piece))
-    .map((piece) => piece.text.slice(Math.max(0, begin - piece.begin), end - piece.begin))
+    .map((piece) => (deletionOf(piece) ? "" : piece.text))
     .join("");
 }
 

@@ -74,10 +74,10 @@ export function setUpPage(changes: Partial<PageSetup>): Command {
 }
 
 /**
- * Replaces the selection with a picture, no wider than the text. It is shown `points` wide, or in its
- * own size. Throws when the bytes are not a picture.
+ * Replaces the selection with a picture in its own size, but no wider than the text. Throws when the bytes are not a
+ * picture.
  */
-export function insertPicture(bytes: Uint8Array, points?: number): Command {
+export function insertPicture(bytes: Uint8Array): Command {
   return (snapshot, editing) => {
     const { width, left, right } = pageAt(snapshot);
     const { part } = mustLocate(snapshot.state, snapshot.selection.anchor.key);
@@ -86,7 +86,6 @@ export function insertPicture(bytes: Uint8Array, points?: number): Command {
       part.name,
       bytes,
       (width - left - right) / 20,
-      points,
     );
     return typeContent([content])({ ...snapshot, state }, editing);
   };
