@@ -63,104 +63,58 @@ export function readHtml(
   }
 
   function blocksIn(parent: HTMLElement, around: Context): OutlineBlock[] {
-    const blocks: OutlineBlock[] = [];
-    let spans: Span[] = [];
-    /** The item that the next paragraph begins. */
-    let item: OutlineItem | undefined;
-    let heading: number | undefined;
-    let isAfterSpace = true;
+    const writer = new BlockWriter();
+    for (const each of parent.childNodes) visit(each, around, writer);
+    writer.endParagraph();
+    return writer.blocks;
+  }
 
-    function endLine(): void {
-      const last = spans.at(-1);
-      if (!last) return;
-      last.text = last.text.replace(/\n$/, "");
-      blocks.push({
-        kind: "paragraph",
-        spans: spans.filter(({ text }) => text !== ""),
-        ...(heading && { heading }),
-        ...(item && { item }),
-      });
-      spans = [];
-      item = undefined;
-      isAfterSpace = true;
-    }
+  function visit(node: Node, context: Context, writer: BlockWriter): void {
+    if (node instanceof Text) writer.addText(node.data, context);
+    if (!(node instanceof HTMLElement) || node.matches(UNREAD) || node.style.display === "none")
+      return;
+    if (writer.item && node.matches(LABEL)) return;
+    const isBlock = BLOCK_TAGS.test(node.localName);
+    if (isBlock) writer.endParagraph();
+    const labelled = isBlock ? labelledItem(node) : undefined;
+    if (labelled) writer.item = labelled;
+    if (node.localName === "br") writer.add("\n", context);
+    const picture = pictures.get(node);
+    if (picture) writer.addPicture(picture);
+    const inner = contextIn(node, context);
+    if (node.matches(EDGE_SPACE) && node.textContent === "\u00a0") writer.add(" ", inner);
+    else if (node instanceof HTMLTableElement) visitTable(node, inner, writer);
+    else if (/^[uo]l$/.test(node.localName)) visitList(node, inner, writer);
+    else for (const each of node.childNodes) visit(each, inner, writer);
+    if (isBlock) writer.endParagraph(!inner.keepsSpace);
+  }
 
-    function add(text: string, { emphasis, link, heading: level }: Context): void {
-      if (text === "") return;
-      const last = spans.at(-1);
-      const isAlike =
-        last?.link === link &&
-        !last?.picture &&
-        KINDS.every((key) => (last?.[key] || undefined) === (emphasis[key] || undefined));
-      if (last && isAlike) last.text += text;
-      else spans.push({ ...emphasis, text, ...(link !== undefined && { link }) });
-      isAfterSpace = /\s/.test(text.at(-1)!);
-      heading = level;
-    }
-
-    function visitList(list: HTMLElement, context: Context): void {
-      const id = ++lists;
-      const kind = list instanceof HTMLOListElement ? "numbered" : "bullet";
-      const level = context.depth;
-      const format = NUMBER_FORMATS[level % NUMBER_FORMATS.length]!;
-      let number = (level === 0 && Number(list.getAttribute("start"))) || 1;
-      const inner = { ...context, depth: context.depth + 1 };
-      for (const each of list.childNodes) {
-        if (!(each instanceof HTMLLIElement)) {
-          visit(each, inner);
-          continue;
-        }
-        const own: OutlineItem = { id, kind, level, label: `${formatNumber(number++, format)}.` };
-        item = own;
-        visit(each, inner);
-        if (item === own) blocks.push({ ...EMPTY_PARAGRAPH, item });
-        item = undefined;
+  function visitList(list: HTMLElement, context: Context, writer: BlockWriter): void {
+    const id = ++lists;
+    const kind = list instanceof HTMLOListElement ? "numbered" : "bullet";
+    const level = context.depth;
+    const format = NUMBER_FORMATS[level % NUMBER_FORMATS.length]!;
+    let number = (level === 0 && Number(list.getAttribute("start"))) || 1;
+    const inner = { ...context, depth: context.depth + 1 };
+    for (const each of list.childNodes) {
+      if (!(each instanceof HTMLLIElement)) {
+        visit(each, inner, writer);
+        continue;
       }
+      const item: OutlineItem = { id, kind, level, label: `${formatNumber(number++, format)}.` };
+      writer.item = item;
+      visit(each, inner, writer);
+      if (writer.item === item) writer.blocks.push({ ...EMPTY_PARAGRAPH, item });
+      writer.item = undefined;
     }
+  }
 
-    function visitTable(table: HTMLTableElement, context: Context): void {
-      const { rows } = tableOf(table, context);
-      const [only, ...others] = rows.flat();
-      // A spreadsheet writes a single cell as a table.
-      const added: OutlineBlock[] =
-        only && others.length === 0
-          ? only.blocks
-          : rows.length > 0
-            ? [{ kind: "table", rows }]
-            : [];
-      for (const each of added) blocks.push(each);
-    }
-
-    function visit(node: Node, context: Context): void {
-      if (node instanceof Text) {
-        const text = pastedText(node.data);
-        const shown = context.keepsSpace ? text : text.replace(/[ \t\r\n]+/g, " ");
-        add(isAfterSpace && !context.keepsSpace ? shown.replace(/^ /, "") : shown, context);
-      }
-      if (!(node instanceof HTMLElement) || node.matches(UNREAD) || node.style.display === "none")
-        return;
-      if (item && node.matches(LABEL)) return;
-      const isBlock = BLOCK_TAGS.test(node.localName);
-      if (isBlock) endLine();
-      const labelled = isBlock ? labelledItem(node) : undefined;
-      if (labelled) item = labelled;
-      if (node.localName === "br") add("\n", context);
-      const picture = pictures.get(node);
-      if (picture) spans.push({ text: OBJECT_CHARACTER, picture });
-      const inner = contextIn(node, context);
-      if (node.matches(EDGE_SPACE) && node.textContent === "\u00a0") add(" ", inner);
-      else if (node instanceof HTMLTableElement) visitTable(node, inner);
-      else if (/^[uo]l$/.test(node.localName)) visitList(node, inner);
-      else for (const each of node.childNodes) visit(each, inner);
-      // Word processors write an empty line so.
-      if (isBlock && !inner.keepsSpace && spans.length === 1 && spans[0]!.text === "\u00a0")
-        spans[0]!.text = "";
-      if (isBlock) endLine();
-    }
-
-    for (const each of parent.childNodes) visit(each, around);
-    endLine();
-    return blocks;
+  function visitTable(table: HTMLTableElement, context: Context, { blocks }: BlockWriter): void {
+    const { rows } = tableOf(table, context);
+    const [only, ...others] = rows.flat();
+    // A spreadsheet writes a single cell as a table.
+    if (only && others.length === 0) for (const each of only.blocks) blocks.push(each);
+    else if (rows.length > 0) blocks.push({ kind: "table", rows });
   }
 
   function tableOf(table: HTMLTableElement, context: Context): OutlineTable {
@@ -192,6 +146,58 @@ export function readHtml(
   }
 
   return withNumbersKept(blocksIn(root, { emphasis: {}, keepsSpace: false, depth: 0 }));
+}
+
+/** Makes paragraphs of the text that it is given. */
+class BlockWriter {
+  readonly blocks: OutlineBlock[] = [];
+  /** The item that the next paragraph begins. */
+  item: OutlineItem | undefined;
+  #spans: Span[] = [];
+  #heading: number | undefined;
+  #isAfterSpace = true;
+
+  /** Adds text as a page has it, where white space is mostly a single space. */
+  addText(data: string, context: Context): void {
+    let text = pastedText(data);
+    if (!context.keepsSpace) text = text.replace(/[ \t\r\n]+/g, " ");
+    if (!context.keepsSpace && this.#isAfterSpace) text = text.replace(/^ /, "");
+    this.add(text, context);
+  }
+
+  add(text: string, { emphasis, link, heading }: Context): void {
+    if (text === "") return;
+    const last = this.#spans.at(-1);
+    const isAlike =
+      last?.link === link &&
+      !last?.picture &&
+      KINDS.every((key) => (last?.[key] || undefined) === (emphasis[key] || undefined));
+    if (last && isAlike) last.text += text;
+    else this.#spans.push({ ...emphasis, text, ...(link !== undefined && { link }) });
+    this.#isAfterSpace = /\s/.test(text.at(-1)!);
+    this.#heading = heading;
+  }
+
+  addPicture(picture: OutlinePicture): void {
+    this.#spans.push({ text: OBJECT_CHARACTER, picture });
+  }
+
+  /** Word processors write an empty line as one space. With `isSpaceEmpty`, such a paragraph has no text. */
+  endParagraph(isSpaceEmpty = false): void {
+    const last = this.#spans.at(-1);
+    if (!last) return;
+    if (isSpaceEmpty && this.#spans.length === 1 && last.text === "\u00a0") last.text = "";
+    last.text = last.text.replace(/\n$/, "");
+    this.blocks.push({
+      kind: "paragraph",
+      spans: this.#spans.filter(({ text }) => text !== ""),
+      ...(this.#heading && { heading: this.#heading }),
+      ...(this.item && { item: this.item }),
+    });
+    this.#spans = [];
+    this.item = undefined;
+    this.#isAfterSpace = true;
+  }
 }
 
 /** Some programs write an object character for each picture, which stands for a picture here too. */
