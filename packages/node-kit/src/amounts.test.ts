@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { amountOf, FIGURES } from "./amounts.ts";
+import { amountOf, FIGURES, valuesOf } from "./amounts.ts";
 
 test.each([
   [
@@ -15,4 +15,14 @@ test.each([
     expect(`EUR ${spelling}.`.match(FIGURES)).toEqual([spelling]);
     expect(amountOf(spelling), spelling).toBe(amount);
   }
+});
+
+test.each([
+  ["1.125", ["1.125", "1125"], ["1125", "1.125"]],
+  ["1,250", ["1250", "1.250"], ["1.250", "1250"]],
+  ["1.000.000,50", ["1000000.50"], ["1000000.50"]],
+  ["1'850", ["1850"], ["1850"]],
+  ["4.2.1", ["4.2.1"], ["4.2.1"]],
+])("%s in English and in German", (figure, english, german) => {
+  expect([valuesOf(figure, "en"), valuesOf(figure, "de")]).toEqual([english, german]);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { languageOf, opensWithFigure, sentenceSpans, valuesOf } from "./prose.ts";
+import { languageOf, opensWithFigure, sentenceSpans } from "./prose.ts";
 
 test.each([
   ["Der Vertrag endet am 31. März 2027. | Die Miete beträgt ca. 900 Euro."],
@@ -75,16 +75,6 @@ test.each([
     expect(opensWithFigure(text, language)).toBe(isDate);
   },
 );
-
-test.each([
-  ["1.125", ["1.125", "1125"], ["1125", "1.125"]],
-  ["1,250", ["1250", "1.250"], ["1.250", "1250"]],
-  ["1.000.000,50", ["1000000.50"], ["1000000.50"]],
-  ["1'850", ["1850"], ["1850"]],
-  ["4.2.1", ["4.2.1"], ["4.2.1"]],
-])("%s in English and in German", (figure, english, german) => {
-  expect([valuesOf(figure, "en"), valuesOf(figure, "de")]).toEqual([english, german]);
-});
 
 test("small words tell the language", () => {
   expect(["The rent is due.", "Die Miete ist fällig.", "Miete"].map(languageOf)).toEqual([

@@ -1,7 +1,7 @@
 /**
- * How prose is written in the languages of the documents: where a sentence ends, which number is a
- * list's marker and which belongs to the sentence, and what a number's points and commas mean. Where a
- * text doesn't tell, the answer is the one that leaves the text as it was written.
+ * How prose is written in the languages of the documents: where a sentence ends, and which number is a
+ * list's marker and which belongs to the sentence. Where a text doesn't tell, the answer is the one that
+ * leaves the text as it was written.
  */
 
 /**
@@ -299,29 +299,3 @@ export function withoutListMarker(text: string): string {
  * "Mieter*innen und Vermieter*innen". That of "Ver*mieter*" begins emphasis.
  */
 export const BEFORE_TYPED_ASTERISK = String.raw`[\p{sc=Latin}\d](?=\*[\p{L}\d])(?!\*\p{L}+\*(?!\p{L}))`;
-
-/**
- * The decimal numbers that a figure can stand for, the likeliest first: "1.125" is 1125 in German and
- * 1.125 in English, and without a language it first stands for itself. So does a clause's number, such
- * as "4.2.1".
- */
-export function valuesOf(figure: string, language?: Language): string[] {
-  const separators = figure.match(/\D/g) ?? [];
-  const groups = figure.split(/\D/);
-  const last = groups.at(-1) ?? "";
-  const whole = groups.join("");
-  const decimal = `${groups.slice(0, -1).join("")}.${last}`;
-  const kinds = new Set(separators).size;
-  const areThousands = (some: readonly string[]) => some.every(({ length }) => length === 3);
-  if (separators.length === 0) return [figure];
-  if (kinds === 2 && areThousands(groups.slice(1, -1)) && /[.,]/.test(separators.at(-1)!)) {
-    return [separators.at(-1) === separators[0] ? figure : decimal];
-  }
-  if (kinds > 1) return [figure];
-  if (!areThousands(groups.slice(1)) || /^0|^\d{4}/.test(figure)) {
-    return [separators.length === 1 ? decimal : figure];
-  }
-  if (separators.length > 1 || !/[.,]/.test(separators[0]!)) return [whole];
-  if (!language) return [figure, whole, decimal];
-  return (separators[0] === ".") === (language === "en") ? [decimal, whole] : [whole, decimal];
-}

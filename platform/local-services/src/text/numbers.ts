@@ -1,6 +1,6 @@
-import { FIGURES } from "@kyr/node-kit/amounts.ts";
+import { FIGURES, valuesOf } from "@kyr/node-kit/amounts.ts";
 import type { NamedDate } from "@kyr/node-kit/dates.ts";
-import { LANGUAGES, type Language, valuesOf } from "@kyr/node-kit/prose.ts";
+import { LANGUAGES, type Language } from "@kyr/node-kit/prose.ts";
 import { valuesOfPowers, withoutNoteNumbers } from "@kyr/node-kit/raised-figures.ts";
 
 const MONTHS =
