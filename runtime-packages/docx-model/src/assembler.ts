@@ -96,19 +96,30 @@ function noFacts(): Facts {
 function segments({ inlines }: WalkedParagraph, facts: Facts): InlineSegment[] {
   const ranges = [...facts.changes, ...facts.comments, ...facts.fields];
   const cuts = [...new Set(ranges.flatMap(({ begin, end }) => [begin, end]))].sort((a, b) => a - b);
+  const changesAround = rangeFinder(facts.changes);
+  const commentsAround = rangeFinder(facts.comments);
+  const fieldsAround = rangeFinder(facts.fields);
+  const trackingOf = (begin: number, end: number) => ({
+    ...tracked(
+      changesAround(begin, end).map(({ change }) => change),
+      distinctIds(commentsAround(begin, end)),
+    ),
+    at: begin,
+  });
   const result: InlineSegment[] = [];
   let openField: TextRange | undefined;
+  let nextCut = 0;
   for (const { begin, end, content } of inlines) {
     if (content.kind !== "text") {
-      result.push({ ...trackingOf(facts, begin, end), ...content });
+      result.push({ ...trackingOf(begin, end), ...content });
       openField = undefined;
       continue;
     }
-    let from = begin;
-    for (const to of [...cuts.filter((cut) => cut > begin && cut < end), end]) {
-      if (from === to) continue;
-      const tracking = trackingOf(facts, from, to);
-      const field = facts.fields.find((each) => covers(each, from, to));
+    for (let from = begin; from < end; ) {
+      while (cuts[nextCut]! <= from) nextCut++;
+      const to = Math.min(cuts[nextCut] ?? end, end);
+      const tracking = trackingOf(from, to);
+      const [field] = fieldsAround(from, to);
       const text = content.text.slice(from - begin, to - begin);
       if (!field) result.push({ ...tracking, ...content, text });
       else if (field !== openField) result.push({ ...tracking, kind: "field", field: field.field });
@@ -119,14 +130,20 @@ function segments({ inlines }: WalkedParagraph, facts: Facts): InlineSegment[] {
   return result;
 }
 
-function trackingOf(facts: Facts, begin: number, end: number): Tracking & { at: number } {
-  const isCovering = (range: TextRange) => covers(range, begin, end);
-  const changes = facts.changes.filter(isCovering).map(({ change }) => change);
-  return { ...tracked(changes, distinctIds(facts.comments.filter(isCovering))), at: begin };
-}
-
-function covers(range: TextRange, begin: number, end: number): boolean {
-  return range.begin <= begin && (begin === end ? begin < range.end : end <= range.end);
+/** Returns a function that gives the ranges around each stretch of a text. It takes the stretches in their order. */
+function rangeFinder<Range extends TextRange>(ranges: readonly Range[]) {
+  const places = new Map(ranges.map((range, place) => [range, place]));
+  const ascending = ranges.toSorted((a, b) => a.begin - b.begin);
+  let next = 0;
+  /** Those that have begun and not ended, in the order in which they were given. */
+  let open: Range[] = [];
+  return (begin: number, end: number): Range[] => {
+    const before = next;
+    while (ascending[next] && ascending[next]!.begin <= begin) open.push(ascending[next++]!);
+    if (next > before) open.sort((a, b) => places.get(a)! - places.get(b)!);
+    open = open.filter((range) => begin < range.end);
+    return open.filter((range) => end <= range.end);
+  };
 }
 
 function distinctIds(comments: Facts["comments"]): string[] {

@@ -123,12 +123,15 @@ function topLevelBlocks({ body, notes }: DocxReadModel) {
 /** Finds the tracked changes that a block shows, with what a change of formatting changed. */
 function revisionFinder(model: DocxReadModel) {
   const groups = new Map(revisionsByBlock(model).map(({ id, revisions }) => [id, revisions]));
-  return (blockId: string, blocks: readonly Block[]): CitedBlock["revisions"] =>
-    (groups.get(blockId) ?? []).map(({ id, context, pointer: _, ...revision }) => {
-      const attributes = paragraphsIn(blocks).flatMap(({ revisions }) => revisions);
-      const properties = attributes.find((each) => each.id === id)?.properties;
+  return (blockId: string, blocks: readonly Block[]): CitedBlock["revisions"] => {
+    const found = groups.get(blockId) ?? [];
+    const changes = found.length > 0 ? paragraphsIn(blocks).flatMap((each) => each.revisions) : [];
+    const propertiesById = new Map(changes.map(({ id, properties }) => [id, properties]));
+    return found.map(({ id, context, pointer: _, ...revision }) => {
+      const properties = propertiesById.get(id);
       return { ...revision, text: context, ...(properties && { properties }) };
     });
+  };
 }
 
 function texts(
