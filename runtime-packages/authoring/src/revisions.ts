@@ -41,17 +41,21 @@ export function listRevisions(model: DocxReadModel): RevisionEntry[] {
 export function revisionsByBlock(model: DocxReadModel): BlockGroup[] {
   const shown = shownBlocks(model);
   const groups = new Map<string, BlockGroup>();
+  const entries = new Map<string, RevisionEntry>();
   for (const revision of listRevisions(model)) {
     const { pointer = "" } = revision;
     const keys = shownAt(shown, pointer);
     for (const key of keys.length > 0 ? keys : [`unshown:${pointer}`]) {
       const group = groups.get(key) ?? { ...(shown.get(key) ?? { text: "" }), revisions: [] };
       groups.set(key, group);
-      const same = group.revisions.find(
-        ({ id, type }) => id === revision.id && type === revision.type,
-      );
+      const place = JSON.stringify([key, revision.id, revision.type]);
+      const same = entries.get(place);
       if (same) same.context += revision.context;
-      else group.revisions.push({ ...revision });
+      else {
+        const entry = { ...revision };
+        entries.set(place, entry);
+        group.revisions.push(entry);
+      }
     }
   }
   return [...groups.values()];
