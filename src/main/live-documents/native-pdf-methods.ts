@@ -6,6 +6,7 @@ import { isPdf } from "@kyr/docbundle/pdf-revisions.ts";
 import { isInside, readRegularFile } from "@kyr/node-kit/files.ts";
 import { MAX_BYTES_IN_LINE } from "@kyr/node-kit/json-line.ts";
 import { z } from "zod";
+import { announceSave, commitSave } from "./commit-save.ts";
 import {
   findHolderOnceLoaded,
   findSourceHolding,
@@ -14,7 +15,7 @@ import {
   requireCapability,
 } from "./held-documents.ts";
 import { type CallerLookup, requireCaller } from "./live-callers.ts";
-import { announceSave, commitSave, type SaveServices } from "./live-document-save.ts";
+import type { SaveServices } from "./live-document-save.ts";
 import type { RpcParams } from "./rpc-params.ts";
 
 /** What work on PDF files that are not open needs. */
