@@ -99,11 +99,11 @@ function newColumn({ left, right }: Piece): Column {
 }
 
 function touches(piece: Piece, column: Column): boolean {
-  return overlap(piece, column) > MIN_OVERLAP * piece.size;
+  return commonWidth(piece, column) > MIN_OVERLAP * piece.size;
 }
 
 /** Negative if there is a gap between the two. */
-function overlap(piece: Piece, { left, right }: Column): number {
+function commonWidth(piece: Piece, { left, right }: Column): number {
   return Math.min(piece.right, right) - Math.max(piece.left, left);
 }
 
@@ -194,7 +194,7 @@ function cellsOf(row: Row, columns: readonly Column[]): Cells | undefined {
   const cells = columns.map((): Piece[] => []);
   let last = 0;
   for (const piece of row) {
-    const overlaps = columns.map((column) => overlap(piece, column));
+    const overlaps = columns.map((column) => commonWidth(piece, column));
     const place = overlaps.indexOf(Math.max(...overlaps));
     if (place < last) return undefined;
     cells[place]?.push(piece);

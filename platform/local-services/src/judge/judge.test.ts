@@ -36,6 +36,7 @@ describe("a passage supports a quotation, however it is written", () => {
     ["Où faut-il l’envoyer ?", "Ou\u0300 faut-il l’envoyer ?"],
     ["Notes matter here.", "Notes matter here.\n[1] Notes:\nNone."],
     ["The rent is 900 euros.", "Lease agreement\n1. The rent is 900 euros.\n2. It ends in May."],
+    ["The rent is 900 euros.", "Lease agreement\n\nThe rent is 900 euros."],
     ["The rent is 900 euros.", "\uf0b7 The rent is 900 euros."],
     ["The rent is EUR 900 for 120 m2.", "The rent¹ is EUR 900² for 120 m²."],
     ["The notice period is 3 months.", "The notice period is 3⁴ months."],
