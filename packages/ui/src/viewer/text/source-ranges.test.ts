@@ -74,3 +74,23 @@ test.each([
   const joined = { first: 3, text: part.replace("\n", " ") };
   expect(citedLinesNow({ lines, shown: joined }, text)).toMatchObject({ start });
 });
+
+const REPEATED = "Yes.\nNay.\nHum.\n".repeat(50);
+
+test.each([
+  ["where nothing has changed", REPEATED, 31],
+  ["below a new line", `New.\n${REPEATED}`, 32],
+  ["above where it was", REPEATED.replace("Yes.\n", ""), 30],
+  ["at the end of a shorter text", REPEATED.slice(0, 90), 16],
+])("of several lines like a cited one the nearest is found: %s", (_, text, line) => {
+  const lines = { start: 31, end: 31 };
+  const found = { start: line, end: line };
+  expect(citedLinesNow({ lines, shown: { first: 31, text: "Yes." } }, text)).toEqual(found);
+  const part = { first: 29, text: "Nay.\nHum.\nYes." };
+  expect(citedLinesNow({ lines, shown: part }, text)).toEqual(found);
+});
+
+test("a cited line of which nothing is left isn't looked for at the text's end", () => {
+  const lines = { start: 3, end: 3 };
+  expect(citedLinesNow({ lines, shown: { first: 3, text: "Zinc" } }, DRAFT)).toEqual(lines);
+});

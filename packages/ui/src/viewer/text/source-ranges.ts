@@ -1,4 +1,5 @@
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
+import type { ShownLines } from "@kyr/agent-protocol/shown-lines.ts";
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 
@@ -111,11 +112,19 @@ export function citedLinesNow(
   text: string,
 ): LineRange | undefined {
   if (!lines || !shown) return lines;
+  const first = lineOfShown(shown, text);
+  if (first !== undefined) {
+    const moved = first - shown.first;
+    return { start: lines.start + moved, end: lines.end + moved };
+  }
   const old = `${AROUND}${shown.text}\n${AROUND}`;
   const lineNow = (line: number) => {
     // Within the line, as others may have been added right before it.
     const place = lineStart(old, line - shown.first + 1) + 1;
-    const before = replacementsAround(place, old, text).filter(({ from }) => from < place);
+    const changes = replacementsAround(place, old, text);
+    // A single one leaves nothing of what was shown.
+    if (changes.length === 1) return line;
+    const before = changes.filter(({ from }) => from < place);
     const now = before.reduce(
       (sum, { from, to, insert }) => sum + insert.length - (Math.min(to, place) - from),
       place,
@@ -129,10 +138,23 @@ export function citedLinesNow(
   return { start, end: Math.max(start, end) };
 }
 
-/** Where a line begins, counted from 0. */
+/** The line at which the text still has what the agent was shown, word for word; of several the nearest. */
+function lineOfShown({ first, text: shown }: ShownLines, text: string): number | undefined {
+  const [all, piece] = [`\n${text}\n`, `\n${shown}\n`];
+  const old = lineStart(text, first - 1);
+  let nearest = all.indexOf(piece, old);
+  for (let at = all.indexOf(piece); at >= 0 && at < old; ) {
+    if (nearest < 0 || old - at < Math.abs(nearest - old)) nearest = at;
+    // The next one may begin with the line end of this one.
+    at = all.indexOf(piece, at + piece.length - 1);
+  }
+  return nearest < 0 ? undefined : all.slice(0, nearest).split("\n").length;
+}
+
+/** Where a line begins, counted from 0, or else the text's end. */
 function lineStart(text: string, line: number): number {
   let at = 0;
-  for (let left = line; left > 0; left--) at = text.indexOf("\n", at) + 1;
+  for (let left = line; left > 0; left--) at = text.indexOf("\n", at) + 1 || text.length;
   return at;
 }
 
