@@ -14,6 +14,8 @@ export interface DrawnText {
   size: number;
   /** A name for its font, in bold another one than in plain. */
   font?: string;
+  /** All letters of its font are as wide as a space. */
+  isMonospaced?: boolean;
   bounds: Bounds;
   /** How far from its start each letter ends. */
   letterEnds?: readonly number[] | undefined;
@@ -75,6 +77,7 @@ function drawnText(item: TextItem, style: TextStyle | undefined, toPage: Matrix)
     length,
     size: size || 1,
     font: item.fontName,
+    isMonospaced: style?.fontFamily === "monospace",
     letterEnds,
     objects,
     seen: seenSymbols(item),

@@ -58,7 +58,8 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
     const text = textInReadingOrder(runs.map(({ text, left }) => ({ text, x: left })));
     const piece = merged(runs, text);
     if (runs.length > 1 && !runs.some(isRightToLeft)) {
-      piece.parts = trimmed(runs.map((run) => withoutSpaceAfter(run, texts[run.first]!)));
+      const parts = trimmed(runs.map((run) => withoutSpaceAfter(run, texts[run.first]!)));
+      if (!areMonospacedWords(parts, texts)) piece.parts = parts;
     }
     return piece;
   });
@@ -108,6 +109,22 @@ function trimmed(runs: readonly Piece[]): Piece[] {
   return runs
     .with(0, { ...first, text: first.text.trimStart() })
     .with(-1, { ...last, text: last.text.trimEnd() });
+}
+
+/** In letter sizes. */
+const SPACE_TOLERANCE = 0.02;
+
+/**
+ * Whether parts are the words of one text in a font whose letters are all as wide as a space. Such words stand below
+ * those of other rows by chance, as if they were cells.
+ */
+function areMonospacedWords(parts: readonly Piece[], texts: readonly DrawnText[]): boolean {
+  const [{ text, left, right }] = parts as [Piece];
+  const space = (right - left) / text.trim().length;
+  return parts.every((part, at) => {
+    const gap = at === 0 ? space : part.left - parts[at - 1]!.right;
+    return texts[part.first]!.isMonospaced && Math.abs(gap - space) < SPACE_TOLERANCE * part.size;
+  });
 }
 
 /** The parts of a piece, or the piece itself if it has none. */

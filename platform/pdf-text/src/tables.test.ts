@@ -534,3 +534,46 @@ test("lists, contents and columns of running text get no mark", async () => {
     expect((await shownOf(rows, columns)).filter((text) => text.includes("|"))).toEqual([]);
   }
 });
+
+test("a ledger that is typed with spaces has its columns, below a letterhead and a ruled line", async () => {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([595, 842]);
+  const font = await pdf.embedFont(StandardFonts.Courier);
+  const lines = [
+    "BROWN & HOLT LLP     TRIAL BALANCE AT 31 MARCH 2026        Page 1",
+    "",
+    "Code  Account                      Debit       Credit  Prior year",
+    "-----------------------------------------------------------------",
+    "1000  Office equipment         14,250.00                12,100.00",
+    "1001  Depreciation - equipment               4,380.50    3,120.00",
+    "1200  Bank current account      9,120.33                (1,450.20)",
+    "4010  Sales - tax advice                    31,250.00",
+  ];
+  for (const [at, line] of lines.entries()) {
+    for (const { 0: word, index } of line.matchAll(/\S+/g))
+      page.drawText(word, { x: 50 + 6 * index, y: 800 - 12 * at, size: 10, font });
+  }
+  const [content] = await withPdf(await pdf.save(), readPages);
+  const headings = "Code | Account | Debit | Credit | Prior year";
+  expect(content!.blocks.map(({ text, shown, columns }) => [shown ?? text, columns])).toEqual([
+    [lines[0]!.replace(/ +/g, " "), undefined],
+    [headings, ""],
+    [lines[3], undefined],
+    ["1000 | Office equipment | 14,250.00 | | 12,100.00", headings],
+    ["1001 | Depreciation - equipment | | 4,380.50 | 3,120.00", headings],
+    ["1200 | Bank current account | 9,120.33 | | (1,450.20)", headings],
+    ["4010 | Sales - tax advice | | 31,250.00 |", headings],
+  ]);
+});
+
+test("an address and a date above a table aren't its headings", async () => {
+  const rows: Row[] = [
+    { cells: ["Harbour Bank", "", "", "", "1 to 31 March"] },
+    { cells: ["Anna Berg, 18 Canal Street"], step: 20 },
+    { cells: ["Date", "Description", "Debit", "Credit", "Balance"], step: 20 },
+    { cells: ["02/03", "Brandt, invoice 114", "", "2,500.00", "14,500.00"] },
+    { cells: ["05/03", "Rossi & Co., repair", "1,200.00", "", "13,300.00"] },
+  ];
+  const headings = "Date | Description | Debit | Credit | Balance";
+  expect((await shownOf(rows, STATEMENT)).slice(2, 4)).toEqual([headings, `(${headings})`]);
+});

@@ -8,6 +8,7 @@ import {
 } from "./amounts.ts";
 import { rowText, textOfPieces } from "./block-text.ts";
 import { withCellsApart } from "./cell-edges.ts";
+import { overlap } from "./cells.ts";
 import { afterSpace, joined, merged, type Piece, partsOf, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { type Cells, cutAtGaps, inColumns, type Row } from "./table-columns.ts";
@@ -136,9 +137,28 @@ function fontOf(row: Row): string | undefined {
 function tableIn(stretch: readonly Row[]): (TableRow | undefined)[] {
   const rows = withCellsApart(stretch).map(withSigns);
   const isRow = (row: Row) => !isTitle(row) || cutAtGaps(row[0]!).length > 2;
-  const titleCount = rows.findIndex(isRow);
-  if (titleCount < 0 || titleCount > rows.length - 2) return [];
-  return [...Array(titleCount).fill(undefined), ...tableOf(rows.slice(titleCount))];
+  const start = Math.max(rows.findIndex(isRow), letterheadCount(rows));
+  if (start < 0 || start > rows.length - 2) return [];
+  return [...Array(start).fill(undefined), ...tableOf(rows.slice(start))];
+}
+
+/** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */
+function letterheadCount(rows: readonly Row[]): number {
+  const firstAmounts = rows.findIndex((row) => row.some(isAmount));
+  const end = rows.slice(0, Math.max(0, firstAmounts)).findLastIndex((row) => !isTitle(row)) + 1;
+  const start = rows.slice(0, end).findLastIndex((_, at) => at > 0 && isSetApart(rows, at));
+  const cellCount = (part: readonly Row[]) =>
+    part.reduce((most, { length }) => Math.max(most, length), 0);
+  const [above, count] = [cellCount(rows.slice(0, start)), cellCount(rows.slice(start, end))];
+  return above > 1 && above < count ? start : 0;
+}
+
+/** Whether a row stands below a title, other than one beside it, or between an empty line and a ruled one. */
+function isSetApart(rows: readonly Row[], at: number): boolean {
+  const [above, row, below] = rows.slice(at - 1, at + 2) as [Row, Row, Row];
+  if (isTitle(above)) return row.some((piece) => overlap(piece, above[0]!));
+  const isRuled = /^[-=_]{5,}$/.test(below[0]!.text);
+  return isRuled && stepBetween(above, row) > 1.5 * stepBetween(row, below);
 }
 
 function tableOf(rows: readonly Row[]): (TableRow | undefined)[] {
