@@ -21,11 +21,12 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
       other && Math.abs(other[0]!.baseline - baseline) < 2 * size ? [other] : [],
     );
     const isWhole = isJustified(line, nearby);
+    const isRow = line.length > 1 && hasFigures(line);
     const closed: Line = [];
     let parts: Piece[] = [];
     for (const piece of line) {
       const before = closed.at(-1);
-      if (before && (isWhole || isSpaceBetween(before, piece, line, nearby))) {
+      if (before && (isWhole || isSpaceBetween(before, piece, isRow, nearby))) {
         const next = areTouching(before, piece) ? piece : afterSpace(piece);
         for (const part of partsOf(next)) parts.push(part);
         closed[closed.length - 1] = { ...merged([before, next], before.text + next.text), parts };
@@ -54,7 +55,12 @@ function isJustified(line: Line, nearby: readonly Line[]): boolean {
  * Whether a gap is a space rather than a cell's edge, which would also show in the lines above and
  * below.
  */
-function isSpaceBetween(before: Piece, piece: Piece, line: Line, nearby: readonly Line[]): boolean {
+function isSpaceBetween(
+  before: Piece,
+  piece: Piece,
+  isRow: boolean,
+  nearby: readonly Line[],
+): boolean {
   const width = (piece.left - before.right) / piece.size;
   if (before.entry || piece.entry || width > WIDEST_SPACE) return false;
   if (isMinusOf(before, piece)) return true;
@@ -62,7 +68,6 @@ function isSpaceBetween(before: Piece, piece: Piece, line: Line, nearby: readonl
   if (piece.first === before.last + 1 && width < WIDE_GAP) return true;
   if (beginsLikeOthers(piece, nearby)) return false;
   if (areTouching(before, piece)) return true;
-  const isRow = hasFigures(line);
   // Words that follow each other are drawn so; cells with several lines are drawn one by one.
   if (isRow && piece.first !== before.last + 1) return false;
   const middle = (before.right + piece.left) / 2;
