@@ -110,7 +110,7 @@ const CHANGE_LIST = "\n[This block has ";
 
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
 /** The first row of a table. It only says what the figures below it are. */
-const HEADINGS = /^[^\n]*\s\|[^\n]*\n(?=[^\n]*\s\|)/;
+const HEADINGS = /^(?=[^\n]*\n[^\n]*\s\|)[^\n]*\s\|[^\n]*\n/;
 const LINK_TARGET = /(?<=\])\([^)\s(]*\)/g;
 
 /** Reads each of the passages' sentences, without Word markup and Markdown link targets. */
