@@ -323,6 +323,24 @@ test("the arrow keys keep to a table's column at the edge of cells, sections and
   ]);
 });
 
+test("from the start of a line, the arrow keys get into the first column of a table with borders", async () => {
+  const borders = ["top", "left", "bottom", "right", "insideH", "insideV"].map(
+    (side) => `<w:${side} w:val="single" w:sz="4"/>`,
+  );
+  const bordered = table([
+    ["a1", "b1"],
+    ["a2", "b2"],
+  ]).replace("<w:tblPr/>", `<w:tblPr><w:tblBorders>${borders.join("")}</w:tblBorders></w:tblPr>`);
+  const { select, document } = await mountEditor(
+    docxOf([paragraph("above"), bordered, paragraph("below")]),
+  );
+  select([0, 0]);
+  await press("{ArrowDown}x");
+  select([5, 0]);
+  await press("{ArrowUp}y");
+  expect(await textsOf(document)).toEqual(["above", "xa1", "b1", "ya2", "b2", "below"]);
+});
+
 test("undoing what another has changed brings it into view", async () => {
   const { document, select, paragraphs } = await mountEditor(
     docxWith(...Array.from({ length: 200 }, (_, index) => `paragraph ${index}`)),

@@ -76,7 +76,8 @@ function paragraphIn(
   if (isParagraph(block)) return block;
   const rows = rowsOf(block);
   if (direction < 0) rows.reverse();
-  const column = nearestInside(block.querySelector("table") ?? block, x);
+  // A table's borders reach beyond its cells.
+  const column = nearestInside(block.querySelector("tr") ?? block, x);
   for (const { cells } of rows.slice(row ? rows.indexOf(row) + 1 : 0)) {
     const cell = [...cells].find((each) => {
       const { left, right } = each.getBoundingClientRect();
