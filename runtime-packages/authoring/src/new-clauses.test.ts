@@ -227,6 +227,23 @@ const CONTRACTS = {
     ],
     {},
   ],
+  address: [
+    [
+      paragraph("Bob Rossi", INDENT),
+      paragraph("Leeds", INDENT),
+      paragraph("Here is the lease.", '<w:ind w:firstLine="300"/>'),
+    ],
+    {},
+  ],
+  textInStyle: [
+    [paragraph("Scope", styled("Text")), listItem("It is very wide.", 1), paragraph("Ann")].map(
+      (each) => each.replace("<w:numPr>", `${styled("Text")}<w:numPr>`),
+    ),
+    {
+      numbering: NUMBERING,
+      styles: style("Text", 10, "").replace(/<w:outlineLvl.*?>/, ""),
+    },
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [
     [paragraph("Tools"), listItem("broom", 2), paragraph("End"), paragraph("Date")],
@@ -455,6 +472,8 @@ test.each<
   ["letter", "Ann Berg", "3. Rights", ["3. Rights"], ["lease"]],
   ["letter", "lease", "4. Rights", ["4. Rights"], ["lease"]],
   ["letter", "lease", "7. Rights", ["7. Rights"], ["lease"]],
+  ["address", "Bob", "Low Road", ["Low Road"], ["Bob"]],
+  ["textInStyle", "wide", "It is old.", ["It is old."], ["Scope"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
   ["bullets", "End", "- mop", ["mop"], ["broom"]],
   ["bullets", "Tools", "- mop", ["mop"], ["broom"]],
@@ -567,6 +586,7 @@ const TITLES = ["§ 1 Work", blank, "(1) It is long.", "(2) It is hard.", blank,
 const BELOW_TITLES = [...TITLES, blank, "(1) It is low.", blank];
 const BELOW_TITLE = ["LEASE", blank, clause("1. Work"), clause("2. Pay")];
 const LETTER = ["Here is the lease.", blank, "Please sign it.", blank, "Ann"];
+const ADDRESS = ["Bob", "Leeds", blank, "3 May", blank, "Dear Bob,", blank, "It is so."];
 const SPACED_TEXTS = [...SECTIONS, blank, "It is fair."];
 const RULE = paragraph([], '<w:pBdr><w:bottom w:val="single"/></w:pBdr>');
 const LONG = "One is so.\nTwo is so.\nThree is so.";
@@ -595,6 +615,8 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ],
   ["texts", LETTER, { after: "Ann" }, LONG, "Here||Please||Ann||One||Two||Three"],
   ["texts", LETTER, { after: "lease" }, LONG, "Here||One||Two||Three||Please||Ann"],
+  ["texts", ADDRESS, { after: "Leeds" }, "Wales", "Bob|Leeds|Wales||3||Dear||It"],
+  ["texts", ADDRESS, { before: "Leeds" }, "York", "Bob|York|Leeds||3||Dear||It"],
   ["texts", LETTER, { after: "lease" }, "(a) rent;\n(b) costs.", "Here||(a)|(b)||Please||Ann"],
   [
     "titles",

@@ -1,6 +1,7 @@
 import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { isTitle } from "../edits/look.ts";
-import { type Look, lookOf } from "../model/look.ts";
+import { valueIn } from "../model/layers.ts";
+import { type Look, lookOf, paragraphLayers } from "../model/look.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { headingLevelOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
@@ -26,7 +27,11 @@ function readKind(look: Look, block: XmlElement): string {
   const form = formOfNumber(text);
   if (isTitle(look, block)) return `title ${form ?? ""}`;
   if (isInCapitals(text) && !isRunningText(text)) return `capitals ${form ?? ""}`;
-  return form ?? (isRunningText(text) ? "text" : "line");
+  if (form || isRunningText(text)) return form ?? "text";
+  // A date at the right is no line of the address at the left.
+  return /^(?:right|end)$/.test(valueIn(paragraphLayers(look, block), "w:jc") ?? "")
+    ? "line at the end"
+    : "line";
 }
 
 /** Whether a text is typed in capitals. A few of them may be an abbreviation. */

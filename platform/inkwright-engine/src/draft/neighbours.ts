@@ -26,7 +26,12 @@ export function modelFor(place: WrittenPlace): Model | "new list" | null {
   const found = isProse ? null : container.continuationAt(index, written, list?.level);
   if (style) return modelForHeading(place, Number(style.slice(-1)), found);
   if (list) return modelForItem(place, list, found);
-  return found ?? modelBelowTitle(place) ?? (isTitle ? modelForTitle(place) : null);
+  return (
+    found ??
+    modelBelowTitle(place) ??
+    (isTitle ? modelForTitle(place) : null) ??
+    modelBetweenLines(place)
+  );
 }
 
 export function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
@@ -92,6 +97,13 @@ function modelBelowTitle(place: WrittenPlace): Model | null {
     return isPeer;
   });
   return nearest(place, (_, at) => peers[at]!);
+}
+
+/** A line between two others, as in an address, looks like them. */
+function modelBetweenLines({ container, index, block }: WrittenPlace): Model | null {
+  const [above, below] = [index - 1, index].map((at) => paragraphAt(container, at)?.kind());
+  const isBetween = above === below && above?.startsWith("line");
+  return isBetween && !isRunningText(textOf(block)) ? like(index - 1) : null;
 }
 
 function modelForHeading(place: WrittenPlace, level: number, found: Model | null): Model | null {

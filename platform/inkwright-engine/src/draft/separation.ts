@@ -86,6 +86,7 @@ function placeFor(
   const next = all.findIndex(({ at }) => at >= index);
   const [upper, lower] = [all[next - 1], all[next]!];
   const kindOf = (block: XmlElement) => kindOfBlock(state, block);
+  const isLine = (block: XmlElement | undefined) => block && kindOf(block).startsWith("line");
   const spaceBetween = spacingOf(all, kindOf);
   const shown = [upper?.block, ...added, lower.block];
   const wanted = shown.slice(1).map((block, at) => spaceBetween(shown[at], block));
@@ -93,9 +94,13 @@ function placeFor(
   if (upper?.block && lower.block && kindOf(upper.block) === kindOf(added.at(-1)!)) {
     wanted[added.length] = lower.spaces.length;
   }
+  const [top, bottom] = [(upper?.at ?? -1) + 1, lower.at];
+  // A line right below one that stands together with another belongs to them, as in an address.
+  const beside = [next > 1 && upper, lower.block && lower];
+  const isInGroup = beside.some((each) => each && each.spaces.length === 0);
+  if (isInGroup && index === top && isLine(upper?.block) && isLine(added[0])) wanted[0] = 0;
   const [above, below] = [wanted[0], wanted.at(-1)];
   const isAtEnd = !lower.block && above === 0;
-  const [top, bottom] = [(upper?.at ?? -1) + 1, lower.at];
   const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
   const present = wanted.map(() => 0);
   for (const space of lower.spaces) present[old.indexOf(space) < at ? 0 : added.length]!++;

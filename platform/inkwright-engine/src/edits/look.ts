@@ -3,7 +3,7 @@
 import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { blocksOf, sectionOf } from "../model/blocks.ts";
 import { fieldLinksIn } from "../model/fields.ts";
-import { isOnIn, propertyIn, valueIn } from "../model/layers.ts";
+import { isOnIn, layersNamed, propertyIn, valueIn } from "../model/layers.ts";
 import { type Look as DocumentLook, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { isLink, piecesOf, plainTextOf } from "../model/pieces.ts";
@@ -62,10 +62,19 @@ export function lookAt(state: PackageState, container: XmlElement, at: number): 
   );
   const model = models.find((each) => !TYPED_LABEL.test(plainTextOf(each))) ?? models[0];
   if (!model) return NO_LOOK;
-  // The style and the indents of a list item belong to its list.
-  const placing = listReaderOf(state)(model) ? [] : ["w:pStyle", "w:ind"];
+  const placing = listReaderOf(state)(model) ? ofNoList(state, model) : ["w:pStyle", "w:ind"];
   const paragraph = named(child(model, "w:pPr"), [...placing, "w:bidi", "w:spacing", "w:jc"]);
   return { ...fontOf(model), paragraph };
+}
+
+/** The indents of a list item belong to its list, and so does a style that has some. */
+function ofNoList(state: PackageState, item: XmlElement): string[] {
+  const styles = styleSheetOf(state).chain("paragraph", styleIdOf(item));
+  const layers = layersNamed(
+    styles.map((style) => style.element),
+    "w:pPr",
+  );
+  return propertyIn(layers, "w:ind", "w:numPr") ? [] : ["w:pStyle"];
 }
 
 /** The face, size and direction of a paragraph's longest run. */
