@@ -235,14 +235,9 @@ const CONTRACTS = {
     ],
     {},
   ],
-  textInStyle: [
-    [paragraph("Scope", styled("Text")), listItem("It is very wide.", 1), paragraph("Ann")].map(
-      (each) => each.replace("<w:numPr>", `${styled("Text")}<w:numPr>`),
-    ),
-    {
-      numbering: NUMBERING,
-      styles: style("Text", 10, "").replace(/<w:outlineLvl.*?>/, ""),
-    },
+  textAboveList: [
+    [paragraph("The scope is wide.", '<w:spacing w:after="240"/>'), item("The rent is low.")],
+    { numbering: NUMBERING },
   ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [
@@ -473,7 +468,7 @@ test.each<
   ["letter", "lease", "4. Rights", ["4. Rights"], ["lease"]],
   ["letter", "lease", "7. Rights", ["7. Rights"], ["lease"]],
   ["address", "Bob", "Low Road", ["Low Road"], ["Bob"]],
-  ["textInStyle", "wide", "It is old.", ["It is old."], ["Scope"]],
+  ["textAboveList", "low", "It is old.", ["It is old."], ["scope"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
   ["bullets", "End", "- mop", ["mop"], ["broom"]],
   ["bullets", "Tools", "- mop", ["mop"], ["broom"]],

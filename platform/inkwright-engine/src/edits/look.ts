@@ -3,7 +3,7 @@
 import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { blocksOf, sectionOf } from "../model/blocks.ts";
 import { fieldLinksIn } from "../model/fields.ts";
-import { isOnIn, layersNamed, propertyIn, valueIn } from "../model/layers.ts";
+import { isOnIn, propertyIn, valueIn } from "../model/layers.ts";
 import { type Look as DocumentLook, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { isLink, piecesOf, plainTextOf } from "../model/pieces.ts";
@@ -60,21 +60,15 @@ export function lookAt(state: PackageState, container: XmlElement, at: number): 
   const models = paragraphsNear(container, at).filter(
     (each) => container.name === "w:tc" || hasRunningText(state, each),
   );
-  const model = models.find((each) => !TYPED_LABEL.test(plainTextOf(each))) ?? models[0];
+  const itemOf = listReaderOf(state);
+  const unlabelled = models.filter((each) => !TYPED_LABEL.test(plainTextOf(each)));
+  const [model = models[0]] = unlabelled;
   if (!model) return NO_LOOK;
-  const placing = listReaderOf(state)(model) ? ofNoList(state, model) : ["w:pStyle", "w:ind"];
-  const paragraph = named(child(model, "w:pPr"), [...placing, "w:bidi", "w:spacing", "w:jc"]);
+  // The font is that of the nearest text, but the style, the indents and the spaces of a list item belong to its list.
+  const text = unlabelled.find((each) => !itemOf(each)) ?? model;
+  const placing = itemOf(text) ? [] : ["w:pStyle", "w:ind"];
+  const paragraph = named(child(text, "w:pPr"), [...placing, "w:bidi", "w:spacing", "w:jc"]);
   return { ...fontOf(model), paragraph };
-}
-
-/** The indents of a list item belong to its list, and so does a style that has some. */
-function ofNoList(state: PackageState, item: XmlElement): string[] {
-  const styles = styleSheetOf(state).chain("paragraph", styleIdOf(item));
-  const layers = layersNamed(
-    styles.map((style) => style.element),
-    "w:pPr",
-  );
-  return propertyIn(layers, "w:ind", "w:numPr") ? [] : ["w:pStyle"];
 }
 
 /** The face, size and direction of a paragraph's longest run. */
