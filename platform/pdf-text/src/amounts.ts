@@ -3,6 +3,10 @@ import { seenText } from "./seen-text.ts";
 
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
 const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
+/** A heading such as "€'000" says what amounts are counted in. */
+const UNIT = /^\D*000$/;
+/** Tells most words from figures at once. */
+const MAY_BE_FIGURE = /[\d–—-]|n\/a/;
 const YEAR_OR_DATE = /^(?:(?:19|20)\d\d|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
 const THOUSANDS = /^(?:[A-Z]{3}\s)?[^\p{L}\d]*\d{1,3}(?:\s\d{3})*\s*$/u;
 /** In characters. */
@@ -11,7 +15,8 @@ const LONGEST_AMOUNT = 40;
 /** Whether a piece is an amount, or the dash in place of one. Years are mostly headings. */
 export function isAmount(piece: Piece): boolean {
   if (piece.text.length > LONGEST_AMOUNT) return false;
-  return AMOUNT.test(withoutNotes(piece)) && !isYearOrDate(piece);
+  const text = withoutNotes(piece);
+  return AMOUNT.test(text) && !UNIT.test(text) && !isYearOrDate(piece);
 }
 
 /** Whether a piece is several amounts that stand too close to tell where a column ends. */
@@ -30,7 +35,9 @@ export function isYearOrDate(piece: Piece): boolean {
 
 /** Whether some of the pieces of a line are nothing but an amount, a year or a date, as those of a table's row are. */
 export function hasFigures(line: readonly Piece[]): boolean {
-  return line.some((piece) => isAmount(piece) || isYearOrDate(piece));
+  return line.some(
+    (piece) => MAY_BE_FIGURE.test(piece.text) && (isAmount(piece) || isYearOrDate(piece)),
+  );
 }
 
 /** The number of a note behind "2025" doesn't make it 20251. */

@@ -1,5 +1,6 @@
 import type { PDFPageProxy } from "pdfjs-dist";
 import { rowText, shownText, textOfPieces } from "./block-text.ts";
+import { withRowsApart } from "./cell-edges.ts";
 import { cellsOf } from "./cells.ts";
 import { regionsOf } from "./columns.ts";
 import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
@@ -47,7 +48,7 @@ export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
   return byDirection(texts)
     .flatMap((group) => regionsOf(piecesOf(group)))
     .flatMap((lines) => {
-      const rows = bandsOf(withSpacesClosed(lines)).flatMap((band) =>
+      const rows = bandsOf(withRowsApart(withSpacesClosed(lines))).flatMap((band) =>
         band.isRow ? [stacksOf(band.lines)] : rowsOf(cellsOf(band.lines)),
       );
       const tables = tableRows(rows);

@@ -1,5 +1,5 @@
 import { hasFigures, isMinusOf, mayBeOneAmount } from "./amounts.ts";
-import { type Piece, partsOf } from "./pieces.ts";
+import { type Line, type Piece, partsOf } from "./pieces.ts";
 import { cutWhere, type Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
 
@@ -29,7 +29,7 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     "right",
   );
   const areApart = (before: Piece, next: Piece) => {
-    if (before.font !== next.font || isMinusOf(before, next)) return false;
+    if (areInOneCell(before, next)) return false;
     const { size } = next;
     if (leading.has(before)) return isEdge(ownEnds, before.right, size);
     if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;
@@ -42,6 +42,22 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     );
   };
   return rows.map((row) => row.flatMap((piece) => cutWhere(piece, areApart)));
+}
+
+/** Cuts lines with figures into their cells where two follow each other. Others may be running text. */
+export function withRowsApart(lines: readonly Line[]): Line[] {
+  const cut = withCellsApart(lines);
+  const isRow = cut.map((line) => line.length > 1 && hasFigures(line));
+  return lines.map((line, at) =>
+    isRow[at] && (isRow[at - 1] || isRow[at + 1]) ? [...cut[at]!] : line,
+  );
+}
+
+/** Whether parts surely aren't cells of their own, as the raised number of a note behind its amount. */
+function areInOneCell(before: Piece, next: Piece): boolean {
+  const isRaised = Math.abs(before.size - next.size) > 0.15 * Math.max(before.size, next.size);
+  const isSpace = !before.text.trim() || !next.text.trim();
+  return before.font !== next.font || isRaised || isSpace || isMinusOf(before, next);
 }
 
 /** Whether a part seems to be the thousands of an amount that goes on behind a space, as "2 939,17". */

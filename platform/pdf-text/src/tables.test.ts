@@ -577,3 +577,73 @@ test("an address and a date above a table aren't its headings", async () => {
   const headings = "Date | Description | Debit | Credit | Balance";
   expect((await shownOf(rows, STATEMENT)).slice(2, 4)).toEqual([headings, `(${headings})`]);
 });
+
+test("what amounts are counted in is part of their headings", async () => {
+  const rows = [
+    { cells: ["", "Note", "2025", "2024"] },
+    { cells: ["", "", "£000", "£000"], step: 12 },
+    { cells: ["Revenue", "3", "12,450", "11,020"] },
+    { cells: ["Cost of sales", "4", "(7,310)", "(6,905)"] },
+    { cells: ["Legal fees", "", "(50)", "(45)"] },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["middle", 250],
+    ["right", 350],
+    ["right", 420],
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "| Note | 2025 £000 | 2024 £000",
+    "(| Note | 2025 £000 | 2024 £000)",
+    "Revenue | 3 | 12,450 | 11,020",
+    "Cost of sales | 4 | (7,310) | (6,905)",
+    "Legal fees | | (50) | (45)",
+  ]);
+});
+
+test("rows whose cells nearly touch are apart, also where they lie as near as lines do", async () => {
+  const rows = [
+    { cells: ["in EUR", "2026", "2025"], isBold: true },
+    { cells: ["Courses", "12,400", "11,050"], step: 12 },
+    { cells: ["Language trips", "13,900", "14,120"], step: 12 },
+    { cells: ["Hall", "2,210", "1,980"], step: 12 },
+    { cells: ["Total", "28,510", "27,150"], step: 12 },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 162],
+    ["right", 198],
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "in EUR | 2026 | 2025",
+    "(in EUR | 2026 | 2025)",
+    "Courses | 12,400 | 11,050",
+    "Language trips | 13,900 | 14,120",
+    "Hall | 2,210 | 1,980",
+    "Total | 28,510 | 27,150",
+  ]);
+});
+
+test("the number of a note stays with its amount, though it ends where other amounts do", async () => {
+  const amounts: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+  ];
+  const withNote = amounts.with(2, ["right", 400 - 3.336]);
+  const rows = [
+    { cells: ["Division", "2025", "2024"] },
+    { cells: ["Retail", "1,250", "1,100"] },
+    { cells: ["Wholesale", "980", "1,020"], note: "2", columns: withNote },
+    { cells: ["Online", "455", "310"] },
+    { cells: ["Other", "12", "8"], note: "3", columns: withNote },
+  ];
+  expect(await shownOf(rows, amounts)).toEqual([
+    "Division | 2025 | 2024",
+    "(Division | 2025 | 2024)",
+    "Retail | 1,250 | 1,100",
+    "Wholesale | 980 | 1,020²",
+    "Online | 455 | 310",
+    "Other | 12 | 8³",
+  ]);
+});
