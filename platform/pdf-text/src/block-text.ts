@@ -33,6 +33,7 @@ export function shownText(pieces: readonly Piece[], plain = textOfPieces(pieces)
 
 /** The cells of a table's row as a person sees them, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly (readonly Piece[])[]): string {
-  const texts = cells.map((pieces) => shownText(pieces));
+  // Timetables have upright lines of their own, where a train doesn't stop.
+  const texts = cells.map((pieces) => shownText(pieces).replace(/^\|$/, "│"));
   return texts.join(" | ").replace(OTHER_SPACE, " ").trim();
 }

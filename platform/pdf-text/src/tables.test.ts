@@ -647,3 +647,25 @@ test("the number of a note stays with its amount, though it ends where other amo
     "Other | 12 | 8³",
   ]);
 });
+
+test("a timetable has its times below their trains, also where one doesn't stop", async () => {
+  const rows = [
+    { cells: ["Train", "IR 17", "IC 8", "IR 19"] },
+    { cells: ["Bern", "06:04", "06:34", "07:04"], step: 12 },
+    { cells: ["Burgdorf", "06:19", "|", "07:19"], step: 12 },
+    { cells: ["Langenthal", "06:33", "06:58", "07:33"], step: 12 },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["middle", 125],
+    ["middle", 155],
+    ["middle", 185],
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "Train | IR 17 | IC 8 | IR 19",
+    "(Train | IR 17 | IC 8 | IR 19)",
+    "Bern | 06:04 | 06:34 | 07:04",
+    "Burgdorf | 06:19 | │ | 07:19",
+    "Langenthal | 06:33 | 06:58 | 07:33",
+  ]);
+});
