@@ -770,8 +770,8 @@ test("a notice lies above an open card", async () => {
 test("who types after Escape goes on in the text, and presses nothing in the toolbar", async () => {
   const { document, select } = await mountEditor(docxOf([paragraph("one")]));
   select([0, 3]);
-  await press(" two{Escape}, three four");
-  expect(await textsOf(document)).toEqual(["one two, three four"]);
+  await press(" two{Escape}, three{Escape} four{Escape}{Enter}five{Escape}{Backspace}x");
+  expect(await textsOf(document)).toEqual(["one two, three four", "fivx"]);
 });
 
 test("find counts the matches and selects each in turn", async () => {

@@ -26,7 +26,12 @@ const MODE_LABELS = { edit: "Editing", review: "Reviewing", view: "Viewing" };
 
 /** The toolbar. It wraps between its groups, and is one stop for the Tab key. */
 export class Toolbar {
-  readonly dom = create("div", { class: "toolbar", role: "toolbar", "aria-label": "Formatting" });
+  readonly dom = create("div", {
+    class: "toolbar",
+    role: "toolbar",
+    "aria-label": "Formatting",
+    tabindex: "-1",
+  });
   readonly #catalogue: Catalogue;
   readonly #popups: Popups;
   readonly #refocus: () => void;
@@ -40,10 +45,11 @@ export class Toolbar {
     // Keeps the focus, and so the selection, in the text.
     this.dom.addEventListener("mousedown", (event) => event.preventDefault());
     this.dom.addEventListener("keydown", (event) => {
+      if (moveFocus(event, ["ArrowLeft", "ArrowRight"], this.#enabledButtons())) return;
       const isTyped = /^(\S|Dead)$/u.test(event.key) && !event.ctrlKey && !event.metaKey;
-      // Whoever pressed Escape in the text and types on gets their words there, and no space presses a button.
-      if (event.key === "Escape" || isTyped) refocus();
-      else moveFocus(event, ["ArrowLeft", "ArrowRight"], this.#enabledButtons());
+      // Whoever pressed Escape in the text and types on gets all of that there, also a space or a line end.
+      const isForText = event.target === this.dom && event.key !== "Tab" && event.key !== "Shift";
+      if (event.key === "Escape" || isTyped || isForText) refocus();
     });
     this.redraw();
   }
@@ -81,9 +87,9 @@ export class Toolbar {
     for (const { button } of this.#drawn) button.tabIndex = button === first ? 0 : -1;
   }
 
-  /** Moves the focus to the toolbar. */
+  /** Moves the focus to the toolbar, but to none of its buttons, which Space and Enter would press. */
   focus(): void {
-    this.#enabledButtons()[0]?.focus();
+    this.dom.focus();
   }
 
   #enabledButtons(): HTMLButtonElement[] {
