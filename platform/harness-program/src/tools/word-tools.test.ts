@@ -1,7 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { monitorEventLoopDelay } from "node:perf_hooks";
 import { VIEWER_LEFT } from "@kyr/agent-protocol/live-document.ts";
 import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import { openInEditor, stagedRuntime } from "@kyr/authoring/testing/engines.ts";
@@ -487,12 +486,12 @@ test("a large document is read and changed while the program goes on", async () 
     () => use("search_documents", { query: "clause" }),
     () => use("replace-text", { find: "Clause 3000", replacement: "Gone" }),
   ]) {
-    const delay = monitorEventLoopDelay({ resolution: 5 });
-    const start = performance.now();
-    delay.enable();
+    let turns = 0;
+    const timer = setInterval(() => turns++, 1);
     await work();
-    delay.disable();
-    expect(delay.max / 1e6).toBeLessThan((performance.now() - start) / 2);
+    clearInterval(timer);
+    // Work in this thread would leave it none.
+    expect(turns).toBeGreaterThan(20);
   }
   expect(bytes().equals(file)).toBe(false);
 });
