@@ -77,16 +77,20 @@ test("a citation opens its document with all of its marks, and the strip steps t
   expect(focusedCitation.get()).toBeUndefined();
 });
 
-test("cited lines come with what the agent was shown of them, unless it has changed texts since", async () => {
-  const call = (toolName: string, result: string): ChatPart => ({
+test("cited lines come with what the agent last knew of them", async () => {
+  const call = (toolName: string, args: object, result = "Done."): ChatPart => ({
     kind: "tool-call",
     toolCallId: toolName,
     toolName,
+    args,
     status: "ok",
     result,
   });
   const answer: ChatPart = { kind: "text", text: "Yes [1](a.md#page=1&lines=3-3)." };
-  const read = call("read", "a.md, lines 2 to 3 of 3. a.md#page=1&lines=2-3\n2\tOne.\n3\tTwo.");
+  const shown = "a.md, lines 2 to 3 of 3. a.md#page=1&lines=2-3\n2\tOne.\n3\tTwo.";
+  const read = call("read", { path: "a.md" }, shown);
+  const edit = (oldText: string, newText: string, path = "a.md") =>
+    call("edit", { path, oldText, newText });
   const lines = { start: 3, end: 3 };
   const shownFor = async (...parts: ChatPart[]) => {
     inJob();
@@ -94,8 +98,16 @@ test("cited lines come with what the agent was shown of them, unless it has chan
     await handleCitationClick({ pageIndex: 0, rects: [], lines }, "a.md");
     return onScreen.get()?.citation?.shown;
   };
-  expect(await shownFor(read)).toEqual({ first: 2, text: "One.\nTwo." });
-  expect(await shownFor(read, call("edit", "Done."))).toBeUndefined();
+  const known = { first: 2, text: "One.\nTwo." };
+  expect(await shownFor(read)).toEqual(known);
+  expect(await shownFor(read, edit("One", "Three", "b.md"))).toEqual(known);
+  const changed = await shownFor(read, edit("One", "1"), edit("1.", "$&, 1."));
+  expect(changed).toEqual({ first: 2, text: "$&, 1.\nTwo." });
+  const written = call("write", { path: "a.md", content: "A.\nB.\nC.\n" });
+  expect(await shownFor(read, written)).toEqual({ first: 1, text: "A.\nB.\nC.\n" });
+  // What has changed before them may have moved them.
+  expect(await shownFor(read, edit("Zero.", "0.\n0."))).toBeUndefined();
+  expect(await shownFor(read, call("bash", { command: "sort -o a.md a.md" }))).toBeUndefined();
 });
 
 test("a citation of the document on a folded canvas unfolds it", async () => {

@@ -1,6 +1,7 @@
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { findShownLines, type ShownLines } from "@kyr/agent-protocol/shown-lines.ts";
 import type { ConversationCitation } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
+import { baseName } from "@kyr/agent-ui/lib/base-name.ts";
 import { groundingStateOf } from "@kyr/desktop-protocol/grounding.ts";
 import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import { topDocument } from "../canvas/canvas-store.ts";
@@ -84,26 +85,53 @@ export async function resolveCitationPresentation(
   };
 }
 
-/** Tools after which the agent may count the lines of a text by itself. */
+/** Tools that change texts. */
 const CHANGES_TEXTS = /^(edit|write|bash)$/;
 
-/** What the agent was last shown of these lines before it cited them. */
+/** The arguments with which a tool changes a piece of a text file, or writes all of it. */
+interface TextChange {
+  path?: string;
+  oldText?: string;
+  newText?: string;
+  content?: string;
+}
+
+/** What the agent last knew of these lines before it cited them. */
 function linesShownBefore(
   { messageId, partIndex, path }: ConversationCitation,
   lines: LineRange,
 ): ShownLines | undefined {
   const messages = chatMessages.get();
   const citing = messages.findIndex(({ id }) => id === messageId);
+  /** The agent's edits since, the latest one last. */
+  const edits: TextChange[] = [];
   for (let index = citing; index >= 0; index--) {
     const { parts } = messages[index]!;
     for (const part of parts.slice(0, index === citing ? partIndex : undefined).reverse()) {
       if (part.kind !== "tool-call" || part.status !== "ok") continue;
-      if (CHANGES_TEXTS.test(part.toolName)) return undefined;
+      if (CHANGES_TEXTS.test(part.toolName)) {
+        const change: TextChange = { ...(part.args as TextChange | undefined) };
+        // A command may have changed any file.
+        if (change.path === undefined) return undefined;
+        if (baseName(change.path) !== baseName(path)) continue;
+        if (change.content !== undefined) return edited({ first: 1, text: change.content }, edits);
+        edits.unshift(change);
+      }
       const shown = typeof part.result === "string" && findShownLines(part.result, path, lines);
-      if (shown) return shown;
+      if (shown) return edited(shown, edits);
     }
   }
   return undefined;
+}
+
+/** The lines after these edits. Nothing if one was made elsewhere in the file, as it may have moved them. */
+function edited({ first, text }: ShownLines, edits: readonly TextChange[]): ShownLines | undefined {
+  let now = text;
+  for (const { oldText, newText } of edits) {
+    if (oldText === undefined || newText === undefined || !now.includes(oldText)) return undefined;
+    now = now.replaceAll(oldText, () => newText);
+  }
+  return { first, text: now };
 }
 
 /** Gives a cited block its page and rectangles. One that is not found keeps those of its link. */
