@@ -496,6 +496,23 @@ test("the mouse selects the words that it is on, also at the edge of what is in 
   expect(topLine.getBoundingClientRect().top).toBe(top);
 });
 
+test("the mouse selects whole cells of a table, also when it ends beside a row", async () => {
+  const rows = ["a", "b", "c"].map((row) => [`${row} first`, `${row} last`]);
+  const { editor, paragraphs } = await mountEditor(docxOf([table(rows), paragraph("below")]));
+  const within = (index: number): [number, number] => {
+    const { left, top, height } = paragraphs()[index]!.getBoundingClientRect();
+    return [left + 12, top + height / 2];
+  };
+  const beside = paragraphs()[3]!.getBoundingClientRect().right + 20;
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  await drag(within(1), within(3));
+  await expect.poll(selected).toBe("a last\nb first\nb last");
+  await drag(within(4), within(3));
+  await expect.poll(selected).toBe("b last\nc first");
+  await drag(within(2), [beside, within(2)[1]]);
+  await expect.poll(selected).toBe("b first\nb last");
+});
+
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {
   const mounted = await mountEditor(docxOf(paragraph([run("ab", "<w:b/>"), "c"])), "review");
   mounted.select([0, 1]);

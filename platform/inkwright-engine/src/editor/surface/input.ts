@@ -94,7 +94,10 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         const selectsParagraph = event.button === 0 && event.detail >= 3;
         return selectsParagraph && selectParagraph(session, view, event);
       },
-      click: enterRowBeside,
+      click(view, event) {
+        enterRowBeside(view, event);
+        selectWholeCells(view);
+      },
       copy: (_view, event) => copy(event),
       cut: (_view, event) => copy(event),
       paste(_view, event) {
@@ -212,16 +215,33 @@ function leaveSelection(session: Session, view: EditorView, event: MouseEvent): 
   if (pressed) session.select(pressed);
 }
 
-/** Beside a table, the browser puts the caret into its first or last cell, whichever row is there. */
+/** Beside a table, the browser goes to its first or last cell, whichever row is there. */
 function enterRowBeside(view: EditorView, { target, clientX, clientY }: MouseEvent): void {
   const selection = (view.root as Document).getSelection();
-  const table = selection?.isCollapsed && selection.anchorNode?.parentElement?.closest("table");
-  if (!table || table.contains(target as Node)) return;
-  const { left, right } = table.getBoundingClientRect();
+  const table = cellAround(selection?.anchorNode)?.closest("table");
+  if (!selection || !table || table.contains(target as Node)) return;
+  const { left, right, top, bottom } = table.getBoundingClientRect();
+  if (clientY < top || clientY > bottom) return;
   const nearest = Math.min(Math.max(clientX, left + 1), right - 1);
   const shadowRoots = [view.root as ShadowRoot];
   const place = document.caretPositionFromPoint(nearest, clientY, { shadowRoots });
-  if (place) selection.collapse(place.offsetNode, place.offset);
+  if (!place) return;
+  if (selection.isCollapsed) selection.collapse(place.offsetNode, place.offset);
+  else selection.extend(place.offsetNode, place.offset);
+}
+
+/** The mouse seldom begins and ends exactly at the edge of a cell's text, and only whole rows can be moved. */
+function selectWholeCells(view: EditorView): void {
+  const selection = (view.root as Document).getSelection();
+  const [from, to] = [cellAround(selection?.anchorNode), cellAround(selection?.focusNode)];
+  if (!from || !to || from === to || from.closest("table") !== to.closest("table")) return;
+  const isForward = from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const [start, end] = [from, to].map(({ childNodes }) => childNodes.length);
+  selection!.setBaseAndExtent(from, isForward ? 0 : start!, to, isForward ? end! : 0);
+}
+
+function cellAround(node: Node | null | undefined): Element | null | undefined {
+  return (node instanceof Element ? node : node?.parentElement)?.closest("td");
 }
 
 /** Selects the paragraph at or nearest to a click. The browser would take everything for a click between two. */
