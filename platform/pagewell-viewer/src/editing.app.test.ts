@@ -1,5 +1,6 @@
 import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
 import { withIdeographFont } from "@kyr/test-kit/ideograph-font.ts";
+import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import type { Locator, Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import {
@@ -437,8 +438,11 @@ test("a script's change never takes the form or the pen away, whenever the perso
   let isChanged = false;
   const second = highlight().then(() => (isChanged = true));
   const outcomes = Promise.allSettled([first, second]);
+  // On a slow machine, the time between two steps would otherwise be a pause in which the change is made.
+  const clock = await stopPageClock((script) => frame.locator("body").evaluate(script));
   await keyboard.press("Backspace");
   await keyboard.press("Backspace");
+  await clock.advance(3500);
   await page.waitForTimeout(3500);
   await keyboard.type("50");
   await viewer.button("Draw").click();
@@ -447,9 +451,11 @@ test("a script's change never takes the form or the pen away, whenever the perso
     await mouse.down();
     await mouse.move(x + 100, 500, { steps: 8 });
     await mouse.up();
+    await clock.advance(1000);
     await page.waitForTimeout(1000);
   }
   expect(isChanged).toBe(false);
+  await clock.goOn();
   const made = (await outcomes).filter(({ status }) => status === "fulfilled");
   await highlight();
   const saved = await viewer.save();
