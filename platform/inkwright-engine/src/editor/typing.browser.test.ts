@@ -219,6 +219,7 @@ test("a click in the margin puts the caret into the line beside it", async () =>
 test("a click beside a table puts the caret into the first or last cell of the row there", async () => {
   const { document, paragraphs } = await mountEditor(
     docxOf([
+      paragraph("above"),
       table([
         ["a", "b"],
         ["c", "d"],
@@ -230,11 +231,11 @@ test("a click beside a table puts the caret into the first or last cell of the r
     const { left, right, top, bottom } = paragraphs()[index]!.getBoundingClientRect();
     return { left, right, y: (top + bottom) / 2 };
   };
-  await clickAt(middleOf(2).left - 20, middleOf(2).y);
+  await clickAt(middleOf(3).left - 20, middleOf(3).y);
   await press("x");
-  await clickAt(middleOf(3).right + 20, middleOf(3).y);
+  await clickAt(middleOf(4).right + 20, middleOf(4).y);
   await press("y");
-  expect(await textsOf(document)).toEqual(["a", "b", "xc", "dy", "e", "f", ""]);
+  expect(await textsOf(document)).toEqual(["above", "a", "b", "xc", "dy", "e", "f", ""]);
 });
 
 test.each([
@@ -496,7 +497,7 @@ test("the mouse selects the words that it is on, also at the edge of what is in 
   expect(topLine.getBoundingClientRect().top).toBe(top);
 });
 
-test("the mouse selects whole cells of a table, also when it ends beside a row", async () => {
+test("the mouse selects whole cells of a table, also when it begins or ends beside a row", async () => {
   const rows = ["a", "b", "c"].map((row) => [`${row} first`, `${row} last`]);
   const { editor, paragraphs } = await mountEditor(docxOf([table(rows), paragraph("below")]));
   const within = (index: number): [number, number] => {
@@ -511,6 +512,8 @@ test("the mouse selects whole cells of a table, also when it ends beside a row",
   await expect.poll(selected).toBe("b last\nc first");
   await drag(within(2), [beside, within(2)[1]]);
   await expect.poll(selected).toBe("b first\nb last");
+  await drag([beside, within(4)[1]], within(4));
+  await expect.poll(selected).toBe("c first\nc last");
 });
 
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {

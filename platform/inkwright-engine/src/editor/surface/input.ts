@@ -27,6 +27,9 @@ import { selectionBetween } from "./positions.ts";
 import { moveByRow } from "./row-moves.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
+/** A place in the page, as the browser's selection has it. */
+type Place = readonly [node: Node, offset: number];
+
 /**
  * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
  * except while an input method composes.
@@ -54,6 +57,9 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     key,
     consuming(() => attempt(handle)),
   ]);
+
+  /** Where the mouse was pressed, if that was beside a table. */
+  let pressed: Place | undefined;
 
   function copy(event: ClipboardEvent): boolean {
     event.preventDefault();
@@ -89,13 +95,14 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         return true;
       },
       mousedown(view, event) {
-        if (event.button === 0 && event.detail === 1 && !event.shiftKey)
-          leaveSelection(session, view, event);
+        const isFirst = event.button === 0 && event.detail === 1 && !event.shiftKey;
+        if (isFirst) leaveSelection(session, view, event);
+        pressed = isFirst ? placeBeside(event) : undefined;
         const selectsParagraph = event.button === 0 && event.detail >= 3;
         return selectsParagraph && selectParagraph(session, view, event);
       },
       click(view, event) {
-        enterRowBeside(view, event);
+        if (event.detail <= 1) selectBetween(view, pressed, placeBeside(event));
         selectWholeCells(view);
       },
       copy: (_view, event) => copy(event),
@@ -215,19 +222,35 @@ function leaveSelection(session: Session, view: EditorView, event: MouseEvent): 
   if (pressed) session.select(pressed);
 }
 
-/** Beside a table, the browser goes to its first or last cell, whichever row is there. */
-function enterRowBeside(view: EditorView, { target, clientX, clientY }: MouseEvent): void {
+/** The place in the nearest cell when the mouse is beside a row of a table. */
+function placeBeside({ target, clientX, clientY }: MouseEvent): Place | undefined {
+  if ((target as Element).closest("table")) return undefined;
+  const isAtHeight = (element: Element) => {
+    const { top, bottom } = element.getBoundingClientRect();
+    return top <= clientY && clientY < bottom;
+  };
+  let block: Element | undefined = target as Element;
+  while (block && !(block instanceof HTMLTableElement))
+    block = [...block.children].find(isAtHeight);
+  const cells = Array.from(block?.rows ?? []).find(isAtHeight)?.cells;
+  const [first, last] = [cells?.[0], cells?.[cells.length - 1]];
+  if (!first || !last) return undefined;
+  const isBefore = clientX < first.getBoundingClientRect().left;
+  if (!isBefore && clientX <= last.getBoundingClientRect().right) return undefined;
+  const cell = isBefore ? first : last;
+  const line = [...cell.children].find(isAtHeight) ?? cell;
+  return [line, isBefore ? 0 : line.childNodes.length];
+}
+
+/** Beside a table, the browser itself goes to its first or last cell or to the text above, whichever row is there. */
+function selectBetween(view: EditorView, from: Place | undefined, to: Place | undefined): void {
   const selection = (view.root as Document).getSelection();
-  const table = cellAround(selection?.anchorNode)?.closest("table");
-  if (!selection || !table || table.contains(target as Node)) return;
-  const { left, right, top, bottom } = table.getBoundingClientRect();
-  if (clientY < top || clientY > bottom) return;
-  const nearest = Math.min(Math.max(clientX, left + 1), right - 1);
-  const shadowRoots = [view.root as ShadowRoot];
-  const place = document.caretPositionFromPoint(nearest, clientY, { shadowRoots });
-  if (!place) return;
-  if (selection.isCollapsed) selection.collapse(place.offsetNode, place.offset);
-  else selection.extend(place.offsetNode, place.offset);
+  if (!selection?.anchorNode || !selection.focusNode || !(from || to)) return;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  selection.setBaseAndExtent(
+    ...(from ?? ([anchorNode, anchorOffset] as const)),
+    ...(to ?? ([focusNode, focusOffset] as const)),
+  );
 }
 
 /** The mouse seldom begins and ends exactly at the edge of a cell's text, and only whole rows can be moved. */
