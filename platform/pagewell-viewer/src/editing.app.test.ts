@@ -464,6 +464,17 @@ test("a script's change never takes the form or the pen away, whenever the perso
   expect(types.toSorted()).toEqual([...made, 1].map(() => "highlight").concat("ink", "ink"));
 });
 
+test("a press beside the fields of a form doesn't lock them when a script has changed it", async () => {
+  const { page, frame, deposit, run } = await view(await alteredLease(addForm));
+  await run(({ instance }) => instance.setFields({ surname: "Berg" }));
+  await deposit.click();
+  const surname = frame.locator('[name="surname"]');
+  const { x, y } = (await surname.boundingBox())!;
+  await page.mouse.click(x + 20, y + 5);
+  await page.keyboard.type("12");
+  expect(await surname.inputValue()).toContain("12");
+});
+
 test("the person can type at once, however much scripts do with the document", async () => {
   const viewer = await view(await leasePdf());
   const tool = await viewer.button("Add text").elementHandle();
