@@ -713,6 +713,14 @@ test("a new title has as many lines as it is written in", async () => {
   expect(titles).toEqual(["§ 1\nWork", "§ 2\nPay", "§ 3"]);
 });
 
+test("an item between two others isn't spaced like the last of the list", async () => {
+  const last = item("Pay").replace("</w:numPr>", '</w:numPr><w:spacing w:after="240"/>');
+  const document = await opened([item("Work"), last], { numbering: NUMBERING });
+  await document.insertBlocks("2. Rest", { after: await idOf(document, "Work") });
+  const [first, added] = await paragraphsOf(document);
+  expect(added).toEqual({ text: "2 Rest", properties: first!.properties });
+});
+
 test("several clauses before the first typed one look like it, too", async () => {
   const document = await opened([clause("1. Work"), clause("2. Pay")]);
   await document.insertBlocks("1. Law\n2. Tax", { before: await idOf(document, "Work") });

@@ -190,7 +190,10 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
     block?.name === "w:p" && headingLevelOf(styles, block) !== null;
   const isBelowText = !items[at - 1] || isHeading(blocks[at - 1]);
   const below = numbersBelow(blocks, at, items, numberOf, numbers);
-  yield* below.next().value ?? [];
+  const atPlace = below.next().value ?? [];
+  const [upper, lower] = [items[at - 1], items[at]];
+  // Between two items of a list, the new one looks like the upper, as the last may have more space below it.
+  if (!upper || upper.numId !== lower?.numId || upper.level !== lower.level) yield* atPlace;
   for (let from = at - 1; from >= 0; from--) {
     const item = items[from];
     if (!item) {
