@@ -173,6 +173,14 @@ const CONTRACTS = {
     ],
     {},
   ],
+  schedules: [
+    [
+      paragraph([run("SCHEDULE 1", "<w:b/>")], '<w:jc w:val="center"/>'),
+      paragraph("The Company", '<w:spacing w:after="240"/>'),
+      paragraph("The company is called Low Ltd."),
+    ],
+    {},
+  ],
   capitals: [
     [
       paragraph("LETTER"),
@@ -440,6 +448,13 @@ test.each<
     "ARTICLE II\nLAW\nIt is:",
     ["ARTICLE II", "LAW", "It is:"],
     ["ARTICLE I", "SALE", "price"],
+  ],
+  [
+    "schedules",
+    "Low Ltd",
+    "SCHEDULE 2\nHandover\nOf the keys to Ann Berg.",
+    ["SCHEDULE 2", "Handover", "Of the keys to Ann Berg."],
+    ["SCHEDULE 1", "Company"],
   ],
   ["titles", "stairs", "## Rights\nTo rest", ["Rights", "To rest"], ["Duties"]],
   [
@@ -719,6 +734,16 @@ test("an item between two others isn't spaced like the last of the list", async 
   await document.insertBlocks("2. Rest", { after: await idOf(document, "Work") });
   const [first, added] = await paragraphsOf(document);
   expect(added).toEqual({ text: "2 Rest", properties: first!.properties });
+});
+
+test("a new list below a text is no part of another one", async () => {
+  const body = [item("Book early."), item("Keep the tickets."), paragraph("Ask Ann.")];
+  const two = numbering(["decimal", "%1."], ["decimal", "%2."]);
+  const document = await opened(body, { numbering: two });
+  await document.insertBlocks("It is paid for:\n1. illness\n2. snow", { at: "end" });
+  const added = (await paragraphsOf(document)).slice(-2);
+  expect(added.map(({ text }) => text)).toEqual(["1 illness", "2 snow"]);
+  for (const { properties } of added) expect(properties).toContain('<w:ilvl w:val="0"/>');
 });
 
 test("several clauses before the first typed one look like it, too", async () => {

@@ -5,7 +5,12 @@ import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { replacementsIn, withCharactersOf } from "@kyr/authoring/word-hunks.ts";
-import { BEFORE_TYPED_ASTERISK, languageOf, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import {
+  BEFORE_TYPED_ASTERISK,
+  isRunningText,
+  languageOf,
+  opensWithFigure,
+} from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { withBoxesOf } from "@kyr/node-kit/tick-boxes.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
@@ -202,11 +207,14 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
 /** Matches a typed number that can't be part of a sentence, such as "1.2" before a tab and "(a)", with its gap. */
 const TYPED_NUMBER =
   /^\s*(?:[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
+/** The number of a clause such as "1.2 The rent is low.", unlike the figure in "2.5 Zimmer". */
+const SENTENCE_NUMBER = /^\s*\d{1,2}(?:\.\d{1,2})+\.?\p{Pd}?\s+(?=\p{Lu})/u;
 const ANY_NUMBER = /^[*\s]*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
 
 /** A clause's new text with the number that is typed in front of the old one, if it has none itself. */
 function withTypedNumber(old: string, text: string): string {
-  const [number] = TYPED_NUMBER.exec(old) ?? [];
+  const numbers = isRunningText(old) ? [TYPED_NUMBER, SENTENCE_NUMBER] : [TYPED_NUMBER];
+  const number = numbers.map((each) => each.exec(old)?.[0]).find(Boolean);
   const [mark] = /^\s*(?:#+\s+)?/.exec(text)!;
   const words = text.slice(mark.length);
   const isKept = number && !opensWithFigure(old) && !ANY_NUMBER.test(words);

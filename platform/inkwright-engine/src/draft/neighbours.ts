@@ -89,7 +89,7 @@ function modelBelowTitle(place: WrittenPlace): Model | null {
   const title = held.slice(0, index).findLast(kindOf);
   if (!title || !/^(?:title|heading|capitals)/.test(kindOf(title))) return null;
   const above = kindOf(title);
-  const kind = isRunningText(textOf(block)) ? /^text/ : /^title/;
+  const kind = isRunningText(textOf(block)) ? /^text/ : /^(?:title|line)/;
   let upper = "";
   const peers = held.map(kindOf).map((each, at) => {
     const isPeer = at !== index && upper === above && kind.test(each);
@@ -156,7 +156,9 @@ function modelForItem(
   const isFollowed = next?.list?.kind === "numbered";
   const beginsList = number === 1 && isFollowed && next.list?.level === level;
   const isOfPoint = item?.kind === "bullet" && level > 0;
-  const isOwnList = beginsList && found?.replaces && !isTypedAtPlace(container, index, found);
+  // Below a text, "1." is the first of a new list, and no point of the last item above.
+  const isElsewhere = found?.replaces || (found?.level && !item);
+  const isOwnList = beginsList && isElsewhere && !isTypedAtPlace(container, index, found);
   if (found && !isOwnList && !isOfPoint) return found;
   const isBelowPeer = item?.level === level && above?.headingLevel() === null;
   const joinsAbove = level > 0 || (number === 1 && !last && isBelowPeer);
