@@ -1,5 +1,5 @@
 // The work of the Word tools. A thread runs it, so that a large document doesn't stop the program.
-import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
+import type { ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
 import { type BlockSummary, resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
@@ -54,7 +54,7 @@ export const WORD_WORK = {
     const text = await inItsCharacters(document, withCharactersOf(old, written));
     const result = await document.editBlock(args.id, text, options);
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
-    return withBlocks(heading, result, name);
+    return withBlocks(heading, await asRead(document, result.blocks), name);
   },
 
   async insertBlock(
@@ -67,7 +67,7 @@ export const WORD_WORK = {
       changeOptions(args),
     );
     const blocks = await asRead(document, result.blocks);
-    return withBlocks(`Inserted ${counted(result.count, "block")}:`, { ...result, blocks }, name);
+    return withBlocks(`Inserted ${counted(result.count, "block")}:`, blocks, name);
   },
 
   async removeBlocks({ document }: NamedDocument, args: ChangeArguments & { ids: string[] }) {
@@ -283,7 +283,7 @@ async function asRead(document: AuthoringDocument, blocks: readonly BlockSummary
 }
 
 /** The blocks with their targets, so that they can be cited. */
-function withBlocks(heading: string, { blocks }: BlockEditResult, name: string): string {
+function withBlocks(heading: string, blocks: readonly BlockSummary[], name: string): string {
   const lines = blocks.map(
     ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${oneLine(markdown)}`,
   );
