@@ -390,6 +390,13 @@ test.each<EditorMode>(["edit", "review"])(
     session.run(pasteClip(clip));
     await decideAll(document, "accept");
     expect(await textsOf(document)).toEqual(moved.with(2, "a2").with(3, "b2"));
+    // The last row, up to the start of the line below.
+    const last = cut([6, 0], [8, 0]);
+    select([0]);
+    session.run(pasteClip(last));
+    await decideAll(document, "accept");
+    const rotated = ["a3", "b3", "a1", "b1", "a2", "b2", "a2", "b2", "", "", ""];
+    expect(await textsOf(document)).toEqual(rotated);
     expect((await markupOf(document)).match(/<tbl>/g)).toHaveLength(1);
   },
 );

@@ -84,6 +84,8 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
   }
 
   const blocks = blocksWithin(container);
+  // Shift and an arrow key select the last row of a table up to the start of the line below.
+  if (last.end === 0 && blocks.at(-2)?.name === "w:tbl") blocks.pop();
   const { broken } = fieldPartsAcross(blocks.flatMap(paragraphsWithin));
   const whole = blocks.map((block) => withoutAll(block, broken));
   const isUnseen = ({ paragraph }: Anchor, outside: (piece: Piece) => boolean) =>
