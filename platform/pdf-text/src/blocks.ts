@@ -45,13 +45,18 @@ export async function pageBlocks(
 
 /** Arranges texts into blocks by their positions. The drawing order decides only what those leave open. */
 export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
-  return byDirection(texts)
-    .flatMap((group) => regionsOf(piecesOf(group)))
+  const [main = [], ...turned] = byDirection(texts).map(piecesOf);
+  return [...blocksIn(main, turned.flat()), ...turned.flatMap((pieces) => blocksIn(pieces))];
+}
+
+/** The blocks of texts that run in one direction. `turned` are those that run in others. */
+function blocksIn(pieces: readonly Piece[], turned?: readonly Piece[]): TextBlock[] {
+  return regionsOf(pieces)
     .flatMap((lines) => {
       const rows = bandsOf(withRowsApart(withSpacesClosed(lines))).flatMap((band) =>
         band.isRow ? [stacksOf(band.lines)] : rowsOf(cellsOf(band.lines)),
       );
-      const tables = tableRows(rows);
+      const tables = tableRows(rows, turned);
       return rows.map((row, index) => blockOf(row.flat(), tables[index]));
     })
     .filter(({ text }) => text);

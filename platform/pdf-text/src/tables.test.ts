@@ -1,4 +1,4 @@
-import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
+import { degrees, PDFDocument, StandardFonts } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { readPages } from "./document-text.ts";
@@ -15,6 +15,8 @@ interface Row {
   isBold?: boolean;
   /** Its texts are drawn word by word. */
   isInWords?: boolean;
+  /** Its texts run upwards. */
+  isTurned?: boolean;
   /** How far it lies below the row before it, in points. */
   step?: number;
 }
@@ -26,8 +28,10 @@ async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promis
   const plain = await pdf.embedFont(StandardFonts.Helvetica);
   const bold = await pdf.embedFont(StandardFonts.HelveticaBold);
   let y = 800;
-  for (const { cells, note, columns: own = columns, isBold, isInWords, step = 16 } of rows) {
+  for (const row of rows) {
+    const { cells, note, columns: own = columns, isBold, isInWords, isTurned, step = 16 } = row;
     const font = isBold ? bold : plain;
+    const rotate = degrees(isTurned ? 90 : 0);
     y -= step;
     for (const [place, text] of cells.entries()) {
       const [side, x] = own[place]!;
@@ -35,7 +39,7 @@ async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promis
       const offset = { left: 0, middle: width / 2, right: width }[side];
       let left = x - offset;
       for (const part of isInWords ? text.split(" ") : [text]) {
-        if (part) page.drawText(part, { x: left, y, size: 10, font });
+        if (part) page.drawText(part, { x: left, y, size: 10, font, rotate });
         left += font.widthOfTextAtSize(`${part} `, 10);
       }
       const end = x - offset + width;
@@ -667,5 +671,33 @@ test("a timetable has its times below their trains, also where one doesn't stop"
     "Bern | 06:04 | 06:34 | 07:04",
     "Burgdorf | 06:19 | │ | 07:19",
     "Langenthal | 06:33 | 06:58 | 07:33",
+  ]);
+});
+
+test.each([
+  ["middle", 0],
+  ["left", -14],
+])("headings that are turned belong to the amounts below them, also at their %s", async (_, x) => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 200],
+    ["right", 225],
+    ["right", 250],
+  ];
+  const upwards = [60, 198, 223, 248].map((end): Column => ["left", end + x]);
+  const rows = [
+    { cells: ["", "January", "February", "March"], columns: upwards, isTurned: true, step: 100 },
+    { cells: ["Anna Keller", "12", "8", "9"] },
+    { cells: ["Ben Rossi", "3", "", "7"] },
+    { cells: ["Carla Meyer", "", "10", "6"] },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "(| January | February | March)",
+    "Anna Keller | 12 | 8 | 9",
+    "Ben Rossi | 3 | | 7",
+    "Carla Meyer | | 10 | 6",
+    "January",
+    "February",
+    "March",
   ]);
 });

@@ -12,6 +12,7 @@ import { overlap } from "./cells.ts";
 import { afterSpace, joined, merged, type Piece, partsOf, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { type Cells, cutAtGaps, inColumns, type Row } from "./table-columns.ts";
+import { withTurnedHeadings } from "./turned-headings.ts";
 
 /** A row of a table. */
 export interface TableRow {
@@ -31,9 +32,13 @@ const MIN_PROSE_WIDTH = 9;
 
 /**
  * Finds the tables among the rows of a region. Returns the cells of each row that is in one. They have
- * the row's pieces in the same order: a table adds something between words, but moves none.
+ * the row's pieces in the same order: a table adds something between words, but moves none. Headings may be
+ * among the texts that are turned.
  */
-export function tableRows(stacks: readonly Stacks[]): (TableRow | undefined)[] {
+export function tableRows(
+  stacks: readonly Stacks[],
+  turned: readonly Piece[] = [],
+): (TableRow | undefined)[] {
   const rows = stacks.map((row, index) => {
     const [lines, ...others] = row;
     if (others.length > 0 || lines!.length === 1)
@@ -44,7 +49,7 @@ export function tableRows(stacks: readonly Stacks[]): (TableRow | undefined)[] {
   });
   const found: (TableRow | undefined)[] = rows.map(() => undefined);
   for (const { start, end } of stretchesOf(rows)) {
-    for (const [index, row] of tableIn(rows.slice(start, end)).entries())
+    for (const [index, row] of tableIn(rows.slice(start, end), turned).entries())
       found[start + index] = row;
   }
   return found;
@@ -134,12 +139,12 @@ function fontOf(row: Row): string | undefined {
 }
 
 /** The rows of a stretch, which may begin with titles. */
-function tableIn(stretch: readonly Row[]): (TableRow | undefined)[] {
+function tableIn(stretch: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
   const rows = withCellsApart(stretch).map(withSigns);
   const isRow = (row: Row) => !isTitle(row) || cutAtGaps(row[0]!).length > 2;
   const start = Math.max(rows.findIndex(isRow), letterheadCount(rows));
   if (start < 0 || start > rows.length - 2) return [];
-  return [...Array(start).fill(undefined), ...tableOf(rows.slice(start))];
+  return [...Array(start).fill(undefined), ...tableOf(rows.slice(start), turned)];
 }
 
 /** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */
@@ -161,7 +166,7 @@ function isSetApart(rows: readonly Row[], at: number): boolean {
   return isRuled && stepBetween(above, row) > 1.5 * stepBetween(row, below);
 }
 
-function tableOf(rows: readonly Row[]): (TableRow | undefined)[] {
+function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
   if (rows.some((row) => row.some(isSeveralAmounts))) return [];
   const headingCount = headingCountOf(rows);
   const isInside = (row: Row, index: number) => index < headingCount || !isTitle(row);
@@ -170,7 +175,8 @@ function tableOf(rows: readonly Row[]): (TableRow | undefined)[] {
     headingCount,
   );
   if (!isLinedUp(table.rows, table.headings) || isProse(table.rows)) return [];
-  const text = headingCount > 0 ? rowText(table.headings) : "";
+  const all = withTurnedHeadings(table.headings, table.rows.slice(headingCount), turned);
+  const text = all.some(({ length }) => length > 0) ? rowText(all) : "";
   const headings = text.length <= LONGEST_HEADINGS ? text : "";
   return table.rows.map((cells, index) => {
     if (!cells || isTitle(rows[index]!)) return undefined;
