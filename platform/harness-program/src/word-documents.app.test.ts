@@ -89,7 +89,9 @@ test("the bundled program's scripts edit an open document, on top of the person'
   expect(await call("insert-block", { at: "end", text: "Signed." })).toMatch(
     /^insert-block: ok .*The change shows in the editor, so do not repeat it, but it is not saved/s,
   );
-  expect(await call("read")).toContain("edits on screen that could not be saved");
+  expect(await call("read")).toContain(
+    "edits on screen that could not be saved. the file changed on disk",
+  );
 
   // The editor crashes when it is about to save, and the next one shows the file.
   crashes = true;

@@ -84,7 +84,7 @@ export function readTool(
           // Citations are resolved against the file, so the person's latest edits go there first.
           const unsaved = await openDocuments.save(file.path, { isUnasked: true }).then(
             () => [],
-            () => [UNSAVED_EDITS],
+            (error) => [`${UNSAVED_EDITS} ${describeError(error)}`],
           );
           const { passages, remark = [] } = await library
             .read(file)
