@@ -324,7 +324,7 @@ test("the arrow keys keep to a table's column at the edge of cells, sections and
   ]);
 });
 
-test("from the start of a line, the arrow keys get into the first column of a table with borders", async () => {
+test("from the start of a line, the arrow keys get into the first column of a table with borders and back", async () => {
   const borders = ["top", "left", "bottom", "right", "insideH", "insideV"].map(
     (side) => `<w:${side} w:val="single" w:sz="4"/>`,
   );
@@ -339,7 +339,9 @@ test("from the start of a line, the arrow keys get into the first column of a ta
   await press("{ArrowDown}x");
   select([5, 0]);
   await press("{ArrowUp}y");
-  expect(await textsOf(document)).toEqual(["above", "xa1", "b1", "ya2", "b2", "below"]);
+  select([3, 0]);
+  await press("{ArrowDown}z");
+  expect(await textsOf(document)).toEqual(["above", "xa1", "b1", "ya2", "b2", "zbelow"]);
 });
 
 test("undoing what another has changed brings it into view", async () => {

@@ -24,8 +24,13 @@ export function moveByRow(session: Session, direction: Direction, selects: boole
     const x = nearestInside(block, view.coordsAtPos($caret.pos).left);
     const paragraph = paragraphBeyond(block, x, direction);
     if (!paragraph && !isInCell) return false;
+    // The text of a cell begins further in than the lines around its table.
+    const isLeaving = isInCell && paragraph && !paragraph.closest("td");
+    const inset = isLeaving ? leftOf(block) - leftOf(block.parentElement!) : 0;
     // At the document's begin and end, the caret stays in its cell.
-    const head = paragraph ? placeInLine(view, paragraph, x, direction) : $caret.pos;
+    const head = paragraph
+      ? placeInLine(view, paragraph, nearestInside(paragraph, x - inset), direction)
+      : $caret.pos;
     const selection = selectionBetween(view.state.doc, selects ? anchor : head, head);
     if (selection) session.select(selection, true);
     return true;
@@ -88,6 +93,10 @@ function paragraphIn(
     if (paragraph) return paragraph;
   }
   return undefined;
+}
+
+function leftOf(element: Element): number {
+  return element.getBoundingClientRect().left;
 }
 
 /** A caret at the right edge of an element would else be in what is beside it. */
