@@ -1,4 +1,4 @@
-import { areTouching, type Piece } from "./pieces.ts";
+import { areTouching, type Piece, partsOf } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
@@ -19,9 +19,11 @@ export function isAmount(piece: Piece): boolean {
   return AMOUNT.test(text) && !UNIT.test(text) && !isYearOrDate(piece);
 }
 
-/** Whether a piece is several amounts that stand too close to tell where a column ends. */
+/** Whether a piece is several amounts that stand too close to tell where a column ends. One replaces one struck out. */
 export function isSeveralAmounts(piece: Piece): boolean {
-  return isAmount(piece) && /[.,]\d+\s+[(+\-–−]?\d/.test(piece.text);
+  const valid = partsOf(piece).filter(({ isStruck }) => !isStruck);
+  const text = valid.map((part) => part.text).join("");
+  return isAmount(piece) && /[.,]\d+\s+[(+\-–−]?\d/.test(text);
 }
 
 /** Whether two pieces may be the thousands of an amount and what follows them, as in "2 939,17". */

@@ -47,17 +47,21 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
 /** Cuts lines with figures into their cells where two follow each other. Others may be running text. */
 export function withRowsApart(lines: readonly Line[]): Line[] {
   const cut = withCellsApart(lines);
-  const isRow = cut.map((line) => line.length > 1 && hasFigures(line));
+  const isRow = cut.map((line) => line.length > 1 && hasFigures(line.flatMap(partsOf)));
   return lines.map((line, at) =>
     isRow[at] && (isRow[at - 1] || isRow[at + 1]) ? [...cut[at]!] : line,
   );
 }
 
-/** Whether parts surely aren't cells of their own, as the raised number of a note behind its amount. */
+/**
+ * Whether parts surely aren't cells of their own, as the raised number of a note behind its amount, or an amount in
+ * place of one that is struck out.
+ */
 function areInOneCell(before: Piece, next: Piece): boolean {
   const isRaised = Math.abs(before.size - next.size) > 0.15 * Math.max(before.size, next.size);
   const isSpace = !before.text.trim() || !next.text.trim();
-  return before.font !== next.font || isRaised || isSpace || isMinusOf(before, next);
+  const isReplaced = before.isStruck && !next.isStruck && hasFigures([next]);
+  return before.font !== next.font || isRaised || isSpace || isReplaced || isMinusOf(before, next);
 }
 
 /** Whether a part seems to be the thousands of an amount that goes on behind a space, as "2 939,17". */

@@ -62,3 +62,34 @@ test.each<[string, Draw]>([
 ])("%s strikes nothing out", async (_, draw) => {
   expect(await shownWith(draw)).toEqual([WHOLE]);
 });
+
+test("a table keeps its columns where an amount is struck out beside the one in its place", async () => {
+  const pdf = await PDFDocument.create();
+  const font = await pdf.embedFont(StandardFonts.Helvetica);
+  const page = pdf.addPage([595, 842]);
+  const draw = (text: string, x: number, y: number) =>
+    page.drawText(text, { x, y, size: SIZE, font });
+  const rows = [
+    ["Service", "Fee in EUR", "Due"],
+    ["Basic fee", "1,200 1,350", "monthly"],
+    ["Support", "240", "monthly"],
+    ["Archive", "60", "yearly"],
+  ];
+  for (const [at, [service, fee, due]] of rows.entries()) {
+    const y = BASE - 18 * at;
+    draw(service!, LEFT, y);
+    draw(fee!, 240 - font.widthOfTextAtSize(fee!, SIZE), y);
+    draw(due!, 270, y);
+  }
+  const start = 240 - font.widthOfTextAtSize("1,200 1,350", SIZE);
+  const y = BASE - 18 + 3;
+  const end = start + font.widthOfTextAtSize("1,200", SIZE);
+  page.drawLine({ start: { x: start, y }, end: { x: end, y }, thickness: 0.5 });
+  const [content] = await withPdf(await pdf.save(), readPages);
+  expect(content!.blocks.map(({ text, shown = text }) => shown)).toEqual([
+    "Service | Fee in EUR | Due",
+    "Basic fee | ~~1,200~~ 1,350 | monthly",
+    "Support | 240 | monthly",
+    "Archive | 60 | yearly",
+  ]);
+});
