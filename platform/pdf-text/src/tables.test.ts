@@ -701,3 +701,20 @@ test.each([
     "March",
   ]);
 });
+
+test("headings as close as words are apart above cells that are narrower than they", async () => {
+  const rows = [
+    { cells: ["Cover", "Yes", "No", "Premium"], isBold: true },
+    { cells: ["Fire", "x", "o", "120.00"] },
+    { cells: ["Theft", "o", "x", "85.00"] },
+    { cells: ["Glass", "o", "o", "32.00"] },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["middle", 101.5],
+    ["middle", 120],
+    ["right", 171.5],
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.slice(1, 3)).toEqual(["(Cover | Yes | No | Premium)", "Fire | x | o | 120.00"]);
+});

@@ -141,10 +141,18 @@ function fontOf(row: Row): string | undefined {
 /** The rows of a stretch, which may begin with titles. */
 function tableIn(stretch: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
   const rows = withCellsApart(stretch).map(withSigns);
-  const isRow = (row: Row) => !isTitle(row) || cutAtGaps(row[0]!).length > 2;
+  const isRow = (row: Row, at: number) =>
+    !isTitle(row) || cutAtGaps(row[0]!).length > 2 || areAbove(partsOf(row[0]!), rows[at + 1]);
   const start = Math.max(rows.findIndex(isRow), letterheadCount(rows));
   if (start < 0 || start > rows.length - 2) return [];
   return [...Array(start).fill(undefined), ...tableOf(rows.slice(start), turned)];
+}
+
+/** Whether each of these stands above a cell of its own, and there are three or more. */
+function areAbove(parts: readonly Piece[], cells: Row = []): boolean {
+  const isAbove = ({ left, right }: Piece, at: number) =>
+    left > (cells[at - 1]?.right ?? -Infinity) && right < (cells[at + 1]?.left ?? Infinity);
+  return parts.length > 2 && parts.length === cells.length && parts.every(isAbove);
 }
 
 /** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */
