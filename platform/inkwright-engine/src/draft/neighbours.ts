@@ -89,14 +89,14 @@ function modelBelowTitle(place: WrittenPlace): Model | null {
   const title = held.slice(0, index).findLast(kindOf);
   if (!title || !/^(?:title|heading|capitals)/.test(kindOf(title))) return null;
   const above = kindOf(title);
-  const kind = isRunningText(textOf(block)) ? /^text/ : /^(?:title|line)/;
   let upper = "";
-  const peers = held.map(kindOf).map((each, at) => {
-    const isPeer = at !== index && upper === above && kind.test(each);
-    upper = each || upper;
-    return isPeer;
+  const kindsBelow = held.map(kindOf).map((kind, at) => {
+    const isPeer = at !== index && upper === above;
+    upper = kind || upper;
+    return isPeer ? kind : "";
   });
-  return nearest(place, (_, at) => peers[at]!);
+  const peer = (kind: string) => nearest(place, (_, at) => kindsBelow[at]!.startsWith(kind));
+  return isRunningText(textOf(block)) ? peer("text") : (peer("title") ?? peer("line"));
 }
 
 /** A line between two others, as in an address, looks like them. */
