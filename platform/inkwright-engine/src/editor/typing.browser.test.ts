@@ -236,6 +236,11 @@ test("a click beside a table puts the caret into the first or last cell of the r
   await clickAt(middleOf(4).right + 20, middleOf(4).y);
   await press("y");
   expect(await textsOf(document)).toEqual(["above", "a", "b", "xc", "dy", "e", "f", ""]);
+  await clickAt(middleOf(5).left - 20, middleOf(5).y, 2);
+  await press("z");
+  await clickAt(middleOf(4).right + 20, middleOf(4).y, 3);
+  await press("three");
+  expect(await textsOf(document)).toEqual(["above", "a", "b", "xc", "three", "ze", "f", ""]);
 });
 
 test.each([
@@ -516,6 +521,8 @@ test("the mouse selects whole cells of a table, also when it begins or ends besi
   await expect.poll(selected).toBe("b first\nb last");
   await drag([beside, within(4)[1]], within(4));
   await expect.poll(selected).toBe("c first\nc last");
+  await drag([beside, within(4)[1]], [beside, within(2)[1]]);
+  await expect.poll(selected).toBe("b first\nb last\nc first\nc last");
 });
 
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {

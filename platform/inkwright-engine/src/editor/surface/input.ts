@@ -95,15 +95,16 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         return true;
       },
       mousedown(view, event) {
-        const isFirst = event.button === 0 && event.detail === 1 && !event.shiftKey;
-        if (isFirst) leaveSelection(session, view, event);
-        pressed = isFirst ? placeBeside(event) : undefined;
+        const begins = event.button === 0 && !event.shiftKey;
+        if (begins && event.detail === 1) leaveSelection(session, view, event);
+        pressed = begins ? placeBeside(event) : undefined;
         const selectsParagraph = event.button === 0 && event.detail >= 3;
         return selectsParagraph && selectParagraph(session, view, event);
       },
       click(view, event) {
-        if (event.detail <= 1) selectBetween(view, pressed, placeBeside(event));
-        selectWholeCells(view);
+        const released = placeBeside(event);
+        if (event.detail <= 2) selectBetween(view, pressed, released);
+        selectWholeCells(view, Boolean(pressed && released));
       },
       copy: (_view, event) => copy(event),
       cut: (_view, event) => copy(event),
@@ -208,9 +209,12 @@ function selectTarget(session: Session, view: EditorView, event: InputEvent): vo
   if (selection) session.select(selection);
 }
 
-function placeOf(view: EditorView, { clientX, clientY }: MouseEvent): Selection | undefined {
-  const place = view.posAtCoords({ left: clientX, top: clientY });
-  return place ? selectionBetween(view.state.doc, place.pos, place.pos) : undefined;
+function placeOf(view: EditorView, event: MouseEvent): Selection | undefined {
+  const beside = placeBeside(event);
+  const position = beside
+    ? view.posAtDOM(...beside)
+    : view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
+  return position === undefined ? undefined : selectionBetween(view.state.doc, position, position);
 }
 
 /**
@@ -253,14 +257,21 @@ function selectBetween(view: EditorView, from: Place | undefined, to: Place | un
   );
 }
 
-/** The mouse seldom begins and ends exactly at the edge of a cell's text, and only whole rows can be moved. */
-function selectWholeCells(view: EditorView): void {
+/**
+ * The mouse seldom begins and ends exactly at the edge of a cell's text, and only whole rows can be moved.
+ * Who moves it from row to row beside a table means these rows.
+ */
+function selectWholeCells(view: EditorView, selectsRows: boolean): void {
   const selection = (view.root as Document).getSelection();
   const [from, to] = [cellAround(selection?.anchorNode), cellAround(selection?.focusNode)];
   if (!from || !to || from === to || from.closest("table") !== to.closest("table")) return;
   const isForward = from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const [start, end] = [from, to].map(({ childNodes }) => childNodes.length);
-  selection!.setBaseAndExtent(from, isForward ? 0 : start!, to, isForward ? end! : 0);
+  const [first, last] = isForward ? [from, to] : [to, from];
+  const start = selectsRows ? first.parentElement!.firstElementChild! : first;
+  const end = selectsRows ? last.parentElement!.lastElementChild! : last;
+  const { length } = end.childNodes;
+  if (isForward) selection!.setBaseAndExtent(start, 0, end, length);
+  else selection!.setBaseAndExtent(end, length, start, 0);
 }
 
 function cellAround(node: Node | null | undefined): Element | null | undefined {
