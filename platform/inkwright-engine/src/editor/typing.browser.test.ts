@@ -525,6 +525,23 @@ test("the mouse selects whole cells of a table, also when it begins or ends besi
   await expect.poll(selected).toBe("b first\nb last\nc first\nc last");
 });
 
+test("the mouse selects whole cells also where a long table is drawn in parts", async () => {
+  const rows = Array.from({ length: 600 }, (_, row) => [`${row} first`, `${row} last`]);
+  const { editor, paragraphs, root } = await mountEditor(docxOf(table(rows)));
+  await expect.poll(() => root.querySelectorAll(".long-table > .table").length).toBe(2);
+  const within = (at: number): [number, number] => {
+    const { left, top, height } = paragraphs()[at]!.getBoundingClientRect();
+    return [left + 12, top + height / 2];
+  };
+  // The rows get their heights, and so their places, once they are in view.
+  const select = async () => {
+    paragraphs()[1000]!.scrollIntoView({ block: "center" });
+    await drag(within(998), within(1001));
+    return editor.getSelectionContent({ format: "text" });
+  };
+  await expect.poll(select).toBe("499 first\n499 last\n500 first\n500 last");
+});
+
 test("text that a script inserts counts as typed, and leaves the formatting around it", async () => {
   const mounted = await mountEditor(docxOf(paragraph([run("ab", "<w:b/>"), "c"])), "review");
   mounted.select([0, 1]);

@@ -24,7 +24,7 @@ import {
 } from "./clipboard.ts";
 import { readHtml } from "./html-reader.ts";
 import { selectionBetween } from "./positions.ts";
-import { moveByRow } from "./row-moves.ts";
+import { moveByRow, tableAround } from "./row-moves.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
 /** A place in the page, as the browser's selection has it. */
@@ -264,7 +264,7 @@ function selectBetween(view: EditorView, from: Place | undefined, to: Place | un
 function selectWholeCells(view: EditorView, selectsRows: boolean): void {
   const selection = (view.root as Document).getSelection();
   const [from, to] = [cellAround(selection?.anchorNode), cellAround(selection?.focusNode)];
-  if (!from || !to || from === to || from.closest("table") !== to.closest("table")) return;
+  if (!from || !to || from === to || tableAround(from) !== tableAround(to)) return;
   const isForward = from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_FOLLOWING;
   const [first, last] = isForward ? [from, to] : [to, from];
   const start = selectsRows ? first.parentElement!.firstElementChild! : first;

@@ -66,7 +66,7 @@ function paragraphBeyond(block: Element, x: number, direction: Direction): Eleme
   const beside = blockBeside(block, direction);
   if (beside) return paragraphIn(beside, x, direction);
   const row = block.closest("tr");
-  const table = wholeTable(row?.closest(".table"));
+  const table = tableAround(row);
   if (!row || !table) return undefined;
   return paragraphIn(table, x, direction, row) ?? paragraphBeyond(table, x, direction);
 }
@@ -106,7 +106,8 @@ function nearestInside(element: Element, x: number): number {
 }
 
 /** A long table is drawn in several parts. */
-function wholeTable(part: Element | null | undefined): Element | null | undefined {
+export function tableAround(element: Element | null): Element | null | undefined {
+  const part = element?.closest(".table");
   return part?.parentElement?.matches(".long-table") ? part.parentElement : part;
 }
 
