@@ -37,7 +37,7 @@ interface Commit {
   bytes: Uint8Array;
   /** The bytes lack what the file has, whatever their base says. */
   isBehindDisk?: boolean | undefined;
-  /** The person has deleted everything, and nobody has asked to save that. */
+  /** The document has no text, and nobody has asked to save it. It doesn't replace a file that has some. */
   isEmptied?: boolean | undefined;
   guard: SaveGuard;
   /** Whether the person has given up what the bytes hold. It is then not written any more. */
@@ -111,7 +111,7 @@ async function commitSaveUnlocked(
       : disk === guard.base?.revision && !isBehind;
     if (!isExpected) return { status: "conflict", disk };
   }
-  if (commit.isEmptied) throw new EmptiedError(docPath);
+  if (commit.isEmptied && file.bytes.toString().trim() !== "") throw new EmptiedError(docPath);
 
   if (await isReadOnly(path))
     throw new SaveRefusedError(`"${docPath}" is read-only. Nothing was written.`, "EROFS");

@@ -69,6 +69,15 @@ test.for<[UnsavedChangesAnswer, string, string]>([
   },
 );
 
+test("nobody is asked about deleted text when the file has none either", async () => {
+  const app = await editing();
+  writeFileSync(app.file, "\n");
+  await app.open(app.ui, "a.md");
+  app.ui.type("");
+  expect(await app.leave()).toBe("settled");
+  expect(app.read()).toBe("");
+});
+
 test("edits of a read-only file are saved in a copy, unless its folder is read-only too", async () => {
   const app = await editing("save", "save");
   protect(app.file);
