@@ -94,3 +94,12 @@ test("a cited line of which nothing is left isn't looked for at the text's end",
   const lines = { start: 3, end: 3 };
   expect(citedLinesNow({ lines, shown: { first: 3, text: "Zinc" } }, DRAFT)).toEqual(lines);
 });
+
+test("a cited line that was written anew with those around it isn't looked for below them", () => {
+  const shown = { first: 1, text: "Begin\nZinc\nLead\nGold\nIron\nEnd" };
+  const text = "Begin\n10\n11\n20\n21\n30\n31\n40\n41\nEnd";
+  const found = [2, 3, 4, 5].map(
+    (line) => citedLinesNow({ lines: { start: line, end: line }, shown }, text)?.start,
+  );
+  expect(found).toEqual([2, 4, 6, 9]);
+});

@@ -125,10 +125,12 @@ export function citedLinesNow(
     // A single one leaves nothing of what was shown.
     if (changes.length === 1) return line;
     const before = changes.filter(({ from }) => from < place);
-    const now = before.reduce(
-      (sum, { from, to, insert }) => sum + insert.length - (Math.min(to, place) - from),
-      place,
-    );
+    const now = before.reduce((sum, { from, to, insert }) => {
+      // Of several lines that were written anew, it is the one as far down as before.
+      const isAmongOthers = old.slice(place, to).includes("\n");
+      const share = isAmongOthers ? (place - from) / (to - from) : 1;
+      return sum + Math.round(insert.length * share) - (Math.min(to, place) - from);
+    }, place);
     return text.slice(0, now).split("\n").length;
   };
   const start = lineNow(lines.start);
