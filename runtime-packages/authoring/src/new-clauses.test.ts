@@ -583,6 +583,17 @@ test("a list in a new section leaves the numbers of the lists below it", async (
   expect(texts.slice(4, 8)).toEqual(before.slice(1, 5).map(({ text }) => text));
 });
 
+test("a list above the text of the only other one leaves its numbers", async () => {
+  const body = [paragraph("Be quiet:"), paragraph("Put out:"), item("paper"), item("glass")];
+  const document = await opened(body, { numbering: NUMBERING });
+  await document.insertBlocks("1. at night\n2. on Sundays", {
+    after: await idOf(document, "quiet"),
+  });
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  const lists = ["Be quiet:", "1 at night", "2 on Sundays", "Put out:", "1 paper", "2 glass"];
+  expect(texts).toEqual(lists);
+});
+
 const clause = (text: string) => paragraph(text, INDENT);
 const blank = paragraph([], "<w:keepNext/>");
 const SPACED = [clause("1. Work"), blank, clause("2. Pay"), blank, paragraph("Signed"), "Ann"];
@@ -626,6 +637,13 @@ test.each<[string, string[], place: object, written: string, now: string]>([
   ["texts", LETTER, { after: "Ann" }, LONG, "Here||Please||Ann||One||Two||Three"],
   ["texts", LETTER, { after: "lease" }, LONG, "Here||One||Two||Three||Please||Ann"],
   ["texts", ADDRESS, { after: "Leeds" }, "Wales", "Bob|Leeds|Wales||3||Dear||It"],
+  [
+    "texts",
+    ADDRESS,
+    { after: "Leeds" },
+    "12 High Street\nWales",
+    "Bob|Leeds|12|Wales||3||Dear||It",
+  ],
   ["texts", ADDRESS, { before: "Leeds" }, "York", "Bob|York|Leeds||3||Dear||It"],
   ["texts", LETTER, { after: "lease" }, "(a) rent;\n(b) costs.", "Here||(a)|(b)||Please||Ann"],
   [

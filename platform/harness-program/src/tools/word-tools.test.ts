@@ -266,6 +266,13 @@ test("markup that is copied from a read into a rewording does not become text", 
   expect(said).toContain("\tRent is {--due--}{++owed++}");
 });
 
+test("tracked changes that are copied from a read into a new text are written as accepted", async () => {
+  const { use } = toolsOn(docxOf(paragraph("Rent")));
+  const text = "It is {--very --}due in {--30--}{++60++} days";
+  const said = await use("insert-block", { at: "end", text, untracked: true });
+  expect(said).toContain("\tIt is due in 60 days\n");
+});
+
 test("the asterisks of a calculation and of notes are written, not taken for emphasis", async () => {
   const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
   const signs = "12 * 900 + 3*4*5 + 2**3 + 2**4 + 5*x + 3*y";

@@ -41,6 +41,8 @@ export const DEFAULT_AUTHOR = "Document Assistant";
 
 /** What `read` shows of strikeout and comments. Copied into a new text, it would become words. */
 const SHOWN_MARKUP = /~~|\{>>(?:(?!\{>>).)*?<<\}/g;
+/** A tracked change as `read` shows it; the group is what it inserts. */
+const SHOWN_CHANGE = /\{(?:--[^{}]*--|\+\+([^{}]*)\+\+)\}/g;
 
 /** What each tool does to an open document. It returns a description of the outcome. */
 export const WORD_WORK = {
@@ -62,7 +64,7 @@ export const WORD_WORK = {
     args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
   ) {
     const result = await document.insertBlocks(
-      await inItsCharacters(document, withSigns(args.text.replace(SHOWN_MARKUP, ""))),
+      await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
       positionOf(args),
       changeOptions(args),
     );
@@ -180,6 +182,10 @@ async function inItsCharacters(document: AuthoringDocument, written: string): Pr
   return withBoxesOf(text, typesetLike(text, written));
 }
 
+function withoutShownMarkup(written: string): string {
+  return written.replace(SHOWN_MARKUP, "").replace(SHOWN_CHANGE, "$1");
+}
+
 /** A block's new text without the markup and the number that were copied from a read. */
 async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
   const elements = await document.elementsNow();
@@ -191,8 +197,7 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   const shown = written.trimStart();
   const unmarked = mark && shown.startsWith(mark) ? shown.slice(mark.length) : written;
   const text = withSigns(
-    unmarked
-      .replace(SHOWN_MARKUP, "")
+    withoutShownMarkup(unmarked)
       .replace(/<\/?u>/g, "")
       .replace(CLAUSE_MARKER, ""),
   );

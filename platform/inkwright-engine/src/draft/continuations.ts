@@ -189,7 +189,19 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const isHeading = (block: XmlElement | undefined) =>
     block?.name === "w:p" && headingLevelOf(styles, block) !== null;
   const isBelowText = !items[at - 1] || isHeading(blocks[at - 1]);
-  const below = numbersBelow(blocks, at, items, numberOf, numbers);
+  const beginsBelowText = (from: number) =>
+    !isHeading(blocks[from]) &&
+    !items.slice(0, at).some((item) => item?.numId === items[from]!.numId) &&
+    blocks.slice(at, from).some((block) => block.name !== "w:p" || textOf(block).trim() !== "");
+  const below = numbersBelow(
+    blocks,
+    at,
+    items,
+    numberOf,
+    (number, from) =>
+      // Where each section has a list of its own, a new section gets one, too.
+      from > at && (isRepeatedIn(numbers, number) || beginsBelowText(from)),
+  );
   const atPlace = below.next().value ?? [];
   const [upper, lower] = [items[at - 1], items[at]];
   // Between two items of a list, the new one looks like the upper, as the last may have more space below it.
@@ -240,7 +252,7 @@ function* numbersBelow(
   at: number,
   items: readonly (ListItem | null)[],
   numberOf: ReturnType<typeof itemCounter>,
-  numbers: ReadonlyMap<number, string>,
+  isOfOtherList: (number: string, from: number) => boolean,
 ): Generator<Possible[], undefined> {
   const lists = new Set<string>();
   for (let from = at; from < blocks.length; from++) {
@@ -249,8 +261,7 @@ function* numbersBelow(
     if (item && !lists.has(item.numId)) {
       lists.add(item.numId);
       const number = numberOf(item, true);
-      // Where each section has a list of its own, a new section gets one, too.
-      const restarts = from > at && isRepeatedIn(numbers, number);
+      const restarts = isOfOtherList(number, from);
       yield waysToWrite(number, { from, depth: item.level, restarts });
     } else yield typed ? [possibleOf(typed, from, { replaces: true })] : [];
   }

@@ -27,7 +27,8 @@ function readKind(look: Look, block: XmlElement): string {
   const form = formOfNumber(text);
   if (isTitle(look, block)) return `title ${form ?? ""}`;
   if (isInCapitals(text) && !isRunningText(text)) return `capitals ${form ?? ""}`;
-  if (form || isRunningText(text)) return form ?? "text";
+  // The "12" of "12 High Street" numbers no clause.
+  if ((form && form !== "1") || isRunningText(text)) return form ?? "text";
   // A date at the right is no line of the address at the left.
   return /^(?:right|end)$/.test(valueIn(paragraphLayers(look, block), "w:jc") ?? "")
     ? "line at the end"

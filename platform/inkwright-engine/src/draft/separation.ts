@@ -95,10 +95,13 @@ function placeFor(
     wanted[added.length] = lower.spaces.length;
   }
   const [top, bottom] = [(upper?.at ?? -1) + 1, lower.at];
-  // A line right below one that stands together with another belongs to them, as in an address.
+  // Lines right below one that stands together with another belong to them, as in an address.
   const beside = [next > 1 && upper, lower.block && lower];
   const isInGroup = beside.some((each) => each && each.spaces.length === 0);
-  if (isInGroup && index === top && isLine(upper?.block) && isLine(added[0])) wanted[0] = 0;
+  if (isInGroup && index === top && isLine(upper?.block)) {
+    const other = added.findIndex((block) => !isLine(block));
+    wanted.fill(0, 0, other < 0 ? added.length : other);
+  }
   const [above, below] = [wanted[0], wanted.at(-1)];
   const isAtEnd = !lower.block && above === 0;
   const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
