@@ -22,6 +22,12 @@ export function headingLevelsOf(document: AuthoringDocument): Promise<ReadonlyMa
   return byPointer(document, (paragraph) => paragraph.headingLevel());
 }
 
+/** The pointers of the body's paragraphs that have an automatic bullet. */
+export async function bulletedIn(document: AuthoringDocument): Promise<ReadonlySet<string>> {
+  const bulleted = await byPointer(document, (paragraph) => paragraph.list()?.kind === "bullet");
+  return new Set(bulleted.keys());
+}
+
 /** What "## " stands for, as far as Markdown has it. */
 export function headingMark(level: number | undefined): string {
   return level && level <= 6 ? `${"#".repeat(level)} ` : "";

@@ -273,6 +273,22 @@ test("tracked changes that are copied from a read into a new text are written as
   expect(said).toContain("\tIt is due in 60 days\n");
 });
 
+test("an item that is reworded as Markdown has it gets no second bullet", async () => {
+  const body = [listItem("milk", 2), paragraph("milk shake")];
+  const { use, idOf } = toolsOn(docxOf(body, { numbering: NUMBERING }));
+  for (const [words, shown] of [
+    ["milk\n", "tea"],
+    ["milk shake", "- tea"],
+  ]) {
+    const said = await use("edit-block", {
+      id: await idOf(words!),
+      text: "- tea",
+      untracked: true,
+    });
+    expect(said).toContain(`\t${shown}\n`);
+  }
+});
+
 test("the asterisks of a calculation and of notes are written, not taken for emphasis", async () => {
   const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
   const signs = "12 * 900 + 3*4*5 + 2**3 + 2**4 + 5*x + 3*y";

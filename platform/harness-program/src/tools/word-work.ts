@@ -16,6 +16,7 @@ import { withBoxesOf } from "@kyr/node-kit/tick-boxes.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import {
+  bulletedIn,
   CLAUSE_MARKER,
   clauseNumbersOf,
   headingLevelsOf,
@@ -201,13 +202,19 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
       .replace(/<\/?u>/g, "")
       .replace(CLAUSE_MARKER, ""),
   );
-  const numbers = await clauseNumbersOf(document);
-  const number = numbers.get(target.kind === "cell" ? `${pointer}/elements/0` : pointer);
+  const place = target.kind === "cell" ? `${pointer}/elements/0` : pointer;
+  if ((await bulletedIn(document)).has(place)) {
+    return TYPED_BULLET.test(target.text) ? text : text.replace(TYPED_BULLET, "");
+  }
+  const number = (await clauseNumbersOf(document)).get(place);
   if (!number) return withTypedNumber(target.text, text);
   if (opensWithFigure(text, languageOf(await document.allText()))) return text;
   const ownNumber = openingNumber(number, Boolean(mark));
   return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
 }
+
+/** The bullet of a list item in Markdown. */
+const TYPED_BULLET = /^\s*[-*+•]\s+/u;
 
 /** Matches a typed number that can't be part of a sentence, such as "1.2" before a tab and "(a)", with its gap. */
 const TYPED_NUMBER =
