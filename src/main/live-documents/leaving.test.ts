@@ -31,8 +31,7 @@ const CHANGED = "a.md has changed on disk. Saving replaces that version.";
 const GONE = "a.md can't be saved (it was deleted or moved).";
 const PROTECTED =
   "a.md can't be saved (it is read-only). Saving puts a copy with your edits beside it.";
-const EMPTIED =
-  'Everything in a.md was deleted. "Save" empties the file, "Discard" keeps its text.';
+const EMPTIED = 'a.md is empty. "Save" empties its file too, "Discard" keeps what the file has.';
 const change = (file: string) => writeFileSync(file, "theirs");
 const remove = (file: string) => rmSync(file);
 const protect = (file: string) => chmodSync(file, 0o444);

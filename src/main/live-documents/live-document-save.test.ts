@@ -45,7 +45,7 @@ test("a save writes once, and edits made meanwhile stay unsaved", async () => {
 test("an agent that only reads a document from which everything was deleted leaves its file alone", async () => {
   const { ui, file, save } = await editing();
   ui.type("");
-  await expect(save({ isUnasked: true })).rejects.toThrow("Everything in a.md was deleted.");
+  await expect(save({ isUnasked: true })).rejects.toThrow("a.md is empty.");
   expect(read(file)).toBe("old");
   await save();
   expect(read(file)).toBe("");

@@ -30,11 +30,11 @@ export class EditsGivenUpError extends Error {
   }
 }
 
-/** The person has deleted all that stood in a document, and hasn't asked to save that. */
+/** Nothing stands in a document any more, and nobody has asked to save that. */
 export class EmptiedError extends Error {
   constructor(docPath: string) {
     super(
-      `Everything in ${basename(docPath)} was deleted. "Save" empties the file, "Discard" keeps its text.`,
+      `${basename(docPath)} is empty. "Save" empties its file too, "Discard" keeps what the file has.`,
     );
   }
 }

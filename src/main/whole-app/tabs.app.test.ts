@@ -135,7 +135,7 @@ test("who empties a document is asked before it is saved, and can take that back
     await window.keyboard.press("Delete");
     await person.button(`Close tab "${name}"`).click();
     const question = window.getByRole("alertdialog", { name: `Save changes to ${name}?` });
-    await question.getByText(`Everything in ${name} was deleted.`, { exact: false }).waitFor();
+    await question.getByText(`${name} is empty.`, { exact: false }).waitFor();
     expect(await text()).toBe("Owls.");
     await question.getByRole("button", { name: "Save" }).click();
     await expect.poll(text).toBe("");
