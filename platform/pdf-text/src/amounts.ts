@@ -1,7 +1,7 @@
 import { areTouching, type Piece, partsOf } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
-const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*\s]|[A-Z]{3}(?![A-Z]))*`;
+const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*<>≤≥\s]|[A-Z]{3}(?![A-Z]))*`;
 const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,:'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
 /** A heading such as "€'000" says what amounts are counted in. */
 const UNIT = /^\D*000$/;

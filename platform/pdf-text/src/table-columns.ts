@@ -162,10 +162,12 @@ function withSidesJoined(columns: readonly Column[], headingCount: number): Colu
   const hasHeading = ({ rows }: Column) => rows.values().some((row) => row < headingCount);
   // The first column has labels, which need no heading, or numbers that are narrower than theirs.
   const mayLackHeading = (column: Column) =>
-    column === columns[0] ? widthOf(column) > widthOf(columns[1]!) : isRightAligned(column);
+    column === columns[0]
+      ? widthOf(column) > widthOf(columns[1]!)
+      : isRightAligned(column, isAmount);
   const areOne = (before: Column, column: Column) =>
     hasHeading(before)
-      ? !hasHeading(column) && isRightAligned(column)
+      ? !hasHeading(column) && isRightAligned(column, beginsWithFigure)
       : hasHeading(column) && !mayLackHeading(before);
   const mixed: Column[] = [];
   for (const column of columns) {
@@ -181,13 +183,18 @@ function widthOf({ left, right }: Column): number {
   return right - left;
 }
 
-/** Whether cells end below each other rather than begin so. Those of one width are so if they are amounts. */
-function isRightAligned({ cells }: Column): boolean {
+/** Whether cells don't begin below each other. Where all have one width, `isSo` tells it for each of them. */
+function isRightAligned({ cells }: Column, isSo: (cell: Piece) => boolean): boolean {
   const [lefts, rights] = (["left", "right"] as const).map((side) => {
     const places = cells.map((cell) => cell[side]).sort((a, b) => a - b);
     return places.at(-1)! - places[0]!;
   });
-  return Math.abs(lefts! - rights!) < 1 ? cells.every(isAmount) : rights! < lefts!;
+  return Math.max(lefts!, rights!) < 1 ? cells.every(isSo) : rights! < lefts! + 1;
+}
+
+/** As amounts do, and also years, dates and "10 years". */
+function beginsWithFigure(cell: Piece): boolean {
+  return isAmount(cell) || /^\d/.test(cell.text);
 }
 
 function cellsOf(row: Row, columns: readonly Column[]): Cells | undefined {

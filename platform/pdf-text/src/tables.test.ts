@@ -718,3 +718,41 @@ test("headings as close as words are apart above cells that are narrower than th
   const shown = await shownOf(rows, columns);
   expect(shown.slice(1, 3)).toEqual(["(Cover | Yes | No | Premium)", "Fire | x | o | 120.00"]);
 });
+
+test("headings at the left of years, dates and terms belong to these", async () => {
+  const rows = [
+    { cells: ["Year", "Due", "Term", "Rate"], places: [60, 130, 230, 330] },
+    { cells: ["2026", "30.03.2026", "10 years", "3.15%"] },
+    { cells: ["2027", "09.03.2027", "15 years", "3.42%"] },
+  ].map(({ cells, places }) => ({
+    cells,
+    columns: cells.map(
+      (_, at): Column => (places ? ["left", places[at]!] : ["right", 125 + 100 * at]),
+    ),
+  }));
+  expect((await shownOf(rows, [])).slice(1)).toEqual([
+    "(Year | Due | Term | Rate)",
+    "2026 | 30.03.2026 | 10 years | 3.15%",
+    "2027 | 09.03.2027 | 15 years | 3.42%",
+  ]);
+});
+
+test("a row of limits such as <0.6 is apart from the one above it", async () => {
+  const rows = [
+    { cells: ["Test", "Result", "Unit", "Range"], isBold: true },
+    { cells: ["Leukocytes", "7.4", "/nL", "4.0 - 10.0"] },
+    { cells: ["Glucose", "118", "mg/dL", "70 - 99"], step: 17 },
+    { cells: ["TSH", "2.31", "mU/L", "0.40 - 4.00"] },
+    { cells: ["CRP", "< 0.6", "mg/L", "< 5.0"] },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 250],
+    ["left", 270],
+    ["left", 340],
+  ];
+  expect((await shownOf(rows, columns)).slice(-2)).toEqual([
+    "TSH | 2.31 | mU/L | 0.40 - 4.00",
+    "CRP | < 0.6 | mg/L | < 5.0",
+  ]);
+});
