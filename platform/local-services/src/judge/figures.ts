@@ -19,11 +19,24 @@ function withoutIdleZeros(figure: string): string {
   return short.includes(".") ? short.replace(/(?<!0)0+$/, "").replace(/\.$/, "") : short;
 }
 
-/** The figures by which the dates of a text may be written elsewhere: "4 January 2026" as "04/01/26". */
+/** "17:30", "8h30", "5 pm", and both of "8.30 bis 17.00 Uhr". */
+const TIME =
+  /(?<![\d.,:])([01]?\d|2[0-3])(?:[:h]([0-5]\d)(?![\d:])|(?:\.([0-5]\d))?(?=(?:\s?(?:to|bis|[-–])\s?\d[\d.:]{0,4})?\s?(?:[ap]\.?m|Uhr)(?!\p{L})))/giu;
+
+/**
+ * The figures by which the dates and times of a text may be written elsewhere: "4 January 2026" as "04/01/26",
+ * and "17:30" as "5.30 pm".
+ */
 export function datesInFigures(text: string): string[] {
-  return datesIn(text).flatMap(({ readings }) =>
+  const times = [...text.matchAll(TIME)].flatMap(([, hour, whole, short]) => {
+    const minutes = whole ?? short ?? "00";
+    const hours = [Number(hour), (Number(hour) + 12) % 24];
+    return [minutes, ...hours, ...hours.map((one) => `${one}.${minutes}`)];
+  });
+  const dates = datesIn(text).flatMap(({ readings }) =>
     readings
       .flatMap(({ day, month, year }) => [day, month, year, year && year % 100])
       .flatMap((figure) => (figure === undefined ? [] : String(figure))),
   );
+  return [...dates, ...times.map((figure) => withoutIdleZeros(String(figure)))];
 }

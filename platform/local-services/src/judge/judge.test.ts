@@ -362,3 +362,22 @@ test("a passage that goes on with another one is not taken for a rule of its own
   expect(answers.supported!.noul).toBeLessThan(0.7);
   expect(answers.relevant1!.noul).toBeGreaterThanOrEqual(0.5);
 });
+
+const TIMETABLE = "Day | Opens | Closes\nMonday | 08:30 | 18:30";
+
+test.each([
+  ["The office closes at 5:30 pm on Fridays.", "The office closes at 17:30 on Fridays."],
+  ["Guests must leave by 11:00 on Mondays.", "Guests must leave by 11 a.m. on Mondays."],
+  ["Quiet hours are from 22:00 to 06:00.", "Quiet hours are from 10 pm to 6 am."],
+  ["Das Büro ist von 8:30 bis 17 Uhr offen.", "Das Büro ist von 8.30 bis 17.00 Uhr offen."],
+  ["On Monday, it is open from 8.30 am to 6.30 pm.", TIMETABLE],
+])("nothing speaks against a time of day in another spelling: %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+});
+
+test.each([
+  ["The office closes at 6:30 pm on Fridays.", "The office closes at 17:30 on Fridays."],
+  ["Quiet hours are from 10 pm to 7 am.", "Quiet hours are from 10 pm to 6 am."],
+])("another time of day speaks against %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeLessThan(0.1);
+});
