@@ -158,7 +158,11 @@ function modelForItem(
   const isOfPoint = item?.kind === "bullet" && level > 0;
   // Below a text, "1." is the first of a new list, and no point of the last item above.
   const isElsewhere = found?.replaces || (found?.level && !item);
-  const isOwnList = beginsList && isElsewhere && !isTypedAtPlace(container, index, found);
+  // The parties below a new "between:" are no clauses, even if "1." is the next one.
+  const isIntroduced = previous && !previous.list && /:\s*$/.test(textOf(previous));
+  const isFirstBelow = isIntroduced && found?.from === index && !found.restarts;
+  const isOwnList =
+    beginsList && (isElsewhere || isFirstBelow) && !isTypedAtPlace(container, index, found);
   if (found && !isOwnList && !isOfPoint) return found;
   const isBelowPeer = item?.level === level && above?.headingLevel() === null;
   const joinsAbove = level > 0 || (number === 1 && !last && isBelowPeer);
