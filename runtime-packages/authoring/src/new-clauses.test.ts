@@ -594,15 +594,25 @@ test("a list above the text of the only other one leaves its numbers", async () 
   expect(texts).toEqual(lists);
 });
 
-test("a list that is written with its introduction is none of the clauses below", async () => {
-  const body = [paragraph("Lease"), item("Rent"), item("Law")];
-  const document = await opened(body, { numbering: NUMBERING });
-  const written = "It is made between:\n1. Ann\n2. Bob";
-  await document.insertBlocks(written, { after: await idOf(document, "Lease") });
-  const texts = (await paragraphsOf(document)).map(({ text }) => text);
-  const parties = ["It is made between:", "1 Ann", "2 Bob"];
-  expect(texts).toEqual(["Lease", ...parties, "1 Rent", "2 Law"]);
-});
+test.each([
+  ["", [item("Rent"), item("Law")]],
+  [
+    "a date and ",
+    [paragraph("3 May"), item("Rent").replace("<w:pPr>", `$&${styled("H1")}`), item("Law")],
+  ],
+])(
+  "a list that is written with its introduction above %sclauses is none of them",
+  async (_, below) => {
+    const parts = { numbering: NUMBERING, styles: style("H1", 1) };
+    const document = await opened([paragraph("Lease"), ...below], parts);
+    const written = "It is made between:\n1. Ann\n2. Bob";
+    await document.insertBlocks(written, { after: await idOf(document, "Lease") });
+    const texts = (await paragraphsOf(document)).map(({ text }) => text);
+    const parties = ["It is made between:", "1 Ann", "2 Bob"];
+    expect(texts.slice(0, 4)).toEqual(["Lease", ...parties]);
+    expect(texts.slice(-2)).toEqual(["1 Rent", "2 Law"]);
+  },
+);
 
 const clause = (text: string) => paragraph(text, INDENT);
 const blank = paragraph([], "<w:keepNext/>");

@@ -160,9 +160,9 @@ function modelForItem(
   const isElsewhere = found?.replaces || (found?.level && !item);
   // The parties below a new "between:" are no clauses, even if "1." is the next one.
   const isIntroduced = previous && !previous.list && /:\s*$/.test(textOf(previous));
-  const isFirstBelow = isIntroduced && found?.from === index && !found.restarts;
+  const isOfBelow = isIntroduced && found && found.from >= index && !found.restarts;
   const isOwnList =
-    beginsList && (isElsewhere || isFirstBelow) && !isTypedAtPlace(container, index, found);
+    beginsList && (isElsewhere || isOfBelow) && !isTypedAtPlace(container, index, found);
   if (found && !isOwnList && !isOfPoint) return found;
   const isBelowPeer = item?.level === level && above?.headingLevel() === null;
   const joinsAbove = level > 0 || (number === 1 && !last && isBelowPeer);
