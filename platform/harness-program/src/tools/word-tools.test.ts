@@ -271,6 +271,8 @@ test("tracked changes that are copied from a read into a new text are written as
   const text = "It is {--very --}due in {--30--}{++60++} days";
   const said = await use("insert-block", { at: "end", text, untracked: true });
   expect(said).toContain("\tIt is due in 60 days\n");
+  await use("replace-text", { find: "60", replacement: "{--60--}{++90++}", untracked: true });
+  expect(await use("read")).toContain("\tIt is due in 90 days");
 });
 
 test("an item that is reworded as Markdown has it gets no second bullet", async () => {

@@ -93,7 +93,8 @@ export const WORD_WORK = {
     const raised = isRaised ? await document.textAsRead() : undefined;
     const text = await document.allText();
     const inBoxes = (words: string) => withBoxesOf(text, words);
-    const replacements = replacementsIn(text, inBoxes(find), inBoxes(replacement), raised);
+    const written = replacement.replace(SHOWN_CHANGE, "$1");
+    const replacements = replacementsIn(text, inBoxes(find), inBoxes(written), raised);
     const trial = await document.read((draft) => replaceEachCallback(draft, [...replacements]));
     if (trial.count === 0) {
       throw new Error(
