@@ -2,12 +2,16 @@ import { areTouching, type Piece, partsOf } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*<>≤≥\s]|[A-Z]{3}(?![A-Z]))*`;
-const AMOUNT = new RegExp(String.raw`^${SIGNS}(?:\d[\d.,:'’\s]*${SIGNS}|[-–—]|n/a)$`, "u");
+const AMOUNT = new RegExp(
+  String.raw`^${SIGNS}(?:\d[\d.,:'’\s]*(?:–\s?\d[\d.,:]*)?${SIGNS}|[-–—]|n/a)$`,
+  "u",
+);
 /** A heading such as "€'000" says what amounts are counted in. */
 const UNIT = /^\D*000$/;
 /** Tells most words from figures at once. */
 const MAY_BE_FIGURE = /[\d–—-]|n\/a/;
-const YEAR_OR_DATE = /^(?:(?:19|20)\d\d|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
+const YEAR_OR_DATE =
+  /^(?:(?:19|20)\d\d(?:\s?[–/-]\s?(?:\d\d){1,2})?|\d{1,4}([./-])\d\d?\1\d{1,4})$/;
 const THOUSANDS = /^(?:[A-Z]{3}\s)?[^\p{L}\d]*\d{1,3}(?:\s\d{3})*\s*$/u;
 /** In characters. */
 const LONGEST_AMOUNT = 40;

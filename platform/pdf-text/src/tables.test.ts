@@ -756,3 +756,63 @@ test("a row of limits such as <0.6 is apart from the one above it", async () => 
     "CRP | < 0.6 | mg/L | < 5.0",
   ]);
 });
+
+test("ranges are figures below their headings, and those of years are headings", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 88],
+    ["left", 120],
+    ["left", 170],
+  ];
+  const sizes = [
+    { cells: ["Size", "EU", "UK", "2024–25"] },
+    { cells: ["S", "44–46", "34–36", "1,200"] },
+    { cells: ["M", "48–50", "38–40", "950"] },
+    { cells: ["L", "52–54", "42–44", "1,010"] },
+  ];
+  expect(await shownOf(sizes, columns)).toEqual([
+    "Size | EU | UK | 2024–25",
+    "(Size | EU | UK | 2024–25)",
+    "S | 44–46 | 34–36 | 1,200",
+    "M | 48–50 | 38–40 | 950",
+    "L | 52–54 | 42–44 | 1,010",
+  ]);
+  const hours = [
+    { cells: ["Day", "Morning", "Afternoon"] },
+    { cells: ["Monday", "closed", "13:30–18:30"] },
+    { cells: ["Tuesday", "08:30–12:00", "closed"] },
+  ];
+  const shown = await shownOf(hours, [columns[0]!, ["left", 150], ["left", 260]]);
+  expect(shown.slice(1, 3)).toEqual([
+    "(Day | Morning | Afternoon)",
+    "Monday | closed | 13:30–18:30",
+  ]);
+});
+
+test("headings as close as words are apart from the row that lies as near as lines do", async () => {
+  const rows = [
+    { cells: ["Test", "Result", "Unit", "Reference range", "Flag"], isBold: true },
+    { cells: ["Haemoglobin", "11.2", "g/dL", "12.0 – 15.5", "L"], step: 13.75 },
+    { cells: ["Leukocytes", "7.4", "/nL", "4.0 – 10.0", ""], step: 15 },
+    { cells: ["Glucose", "118", "mg/dL", "70 – 99", "H"], step: 15 },
+  ];
+  const headings: Column[] = [
+    ["middle", 75],
+    ["middle", 131],
+    ["middle", 162.5],
+    ["middle", 218],
+    ["middle", 270],
+  ];
+  const cells: Column[] = [
+    ["left", 37.5],
+    ["right", 146],
+    ["left", 148.5],
+    ["left", 179],
+    ["middle", 270],
+  ];
+  const shown = await shownOf([{ ...rows[0]!, columns: headings }, ...rows.slice(1)], cells);
+  expect(shown.slice(1, 3)).toEqual([
+    "(Test | Result | Unit | Reference range | Flag)",
+    "Haemoglobin | 11.2 | g/dL | 12.0 – 15.5 | L",
+  ]);
+});

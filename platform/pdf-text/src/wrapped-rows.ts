@@ -1,6 +1,6 @@
 import { hasFigures, isAmount, isYearOrDate } from "./amounts.ts";
 import { overlap } from "./cells.ts";
-import { isFull, type Line, NARROWEST_SPACE, type Piece, readsOn } from "./pieces.ts";
+import { isFull, type Line, NARROWEST_SPACE, type Piece, partsOf, readsOn } from "./pieces.ts";
 
 /** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
 export interface Band {
@@ -82,7 +82,7 @@ function isBelowHeadings(lines: readonly Line[], index: number): boolean {
   if (headings.some(isAmount) || !row.some(isAmount)) return false;
   const hasHeading = (amount: Piece, place: number) => {
     const start = (row[place - 1]?.right ?? -Infinity) - NARROWEST_SPACE * amount.size;
-    return headings.some(({ left }) => left > start && left < amount.right);
+    return headings.flatMap(partsOf).some(({ left }) => left > start && left < amount.right);
   };
   return (
     stepTo(lines, index) > LEVEL &&
