@@ -216,6 +216,57 @@ test("a click in the margin puts the caret into the line beside it", async () =>
   expect(await textsOf(document)).toEqual(["one", "ytwox", "three"]);
 });
 
+/** Three lines on a narrower page than the next one. Each word takes a line of its own. */
+function linesBesideWiderPage(): Uint8Array {
+  const page = (width: number) => `<w:sectPr><w:pgSz w:w="${width}" w:h="12000"/></w:sectPr>`;
+  const lines = ["a", "b", "c"].map((letter) => letter.repeat(40)).join(" ");
+  return docxOf([paragraph(lines), paragraph("end", page(9000)), paragraph("wide"), page(16000)]);
+}
+
+test.each([
+  ["in the margin", 20],
+  ["beside a page that is narrower than others", 160],
+])("the mouse reaches the line of a paragraph that it is at, %s", async (_, distance) => {
+  const { document, editor, paragraphs } = await mountEditor(linesBesideWiderPage());
+  const { left, right, top, height } = paragraphs()[0]!.getBoundingClientRect();
+  const middleOf = (line: number) => top + (height * (line + 0.5)) / 3;
+  await clickAt(right + distance, middleOf(1));
+  await press("x");
+  await clickAt(left - distance, middleOf(1));
+  await press("y");
+  const [first, second, third] = (await textsOf(document))[0]!.split(" ");
+  expect([first, second, third]).toEqual(["a".repeat(40), `y${"b".repeat(40)}x`, "c".repeat(40)]);
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  await drag([left + 1, middleOf(1)], [right + distance, middleOf(1)]);
+  await expect.poll(selected).toBe(second);
+  await drag([left - distance, middleOf(2)], [left - distance, middleOf(1)]);
+  await expect.poll(selected).toBe(`${second} `);
+  expect(paragraphs()[0]!.getBoundingClientRect().top).toBe(top);
+});
+
+test("the mouse reaches each line of a paragraph with line breaks, also an empty one", async () => {
+  const lineBreak = "<w:r><w:br/></w:r>";
+  const { document, paragraphs } = await mountEditor(
+    docxOf(
+      paragraph([
+        run("one"),
+        lineBreak,
+        lineBreak,
+        run("three"),
+        "<w:r><w:tab/></w:r>",
+        lineBreak,
+        run("four"),
+      ]),
+    ),
+  );
+  const { right, top, height } = paragraphs()[0]!.getBoundingClientRect();
+  for (const line of [0, 1, 2, 3]) {
+    await clickAt(right - 5, top + (height * (line + 0.5)) / 4);
+    await press("x");
+  }
+  expect(await textsOf(document)).toEqual(["onex\nx\nthree\tx\nfourx"]);
+});
+
 test("a click beside a table puts the caret into the first or last cell of the row there", async () => {
   const { document, paragraphs } = await mountEditor(
     docxOf([
@@ -523,6 +574,18 @@ test("the mouse selects whole cells of a table, also when it begins or ends besi
   await expect.poll(selected).toBe("c first\nc last");
   await drag([beside, within(4)[1]], [beside, within(2)[1]]);
   await expect.poll(selected).toBe("b first\nb last\nc first\nc last");
+});
+
+test("the mouse selects whole cells also when it is released outside the editor", async () => {
+  const { editor, paragraphs } = await mountEditor(
+    docxOf([paragraph("above"), table([["one", "two"]]), paragraph("below")]),
+    "edit",
+    1000,
+  );
+  const { left, top, height } = paragraphs()[1]!.getBoundingClientRect();
+  const middle = top + height / 2;
+  await drag([left + 12, middle], [left + 24, middle], [1100, middle]);
+  await expect.poll(() => editor.getSelectionContent({ format: "text" })).toBe("one\ntwo");
 });
 
 test("the mouse selects whole cells also where a long table is drawn in parts", async () => {

@@ -27,9 +27,6 @@ import { selectionBetween } from "./positions.ts";
 import { moveByRow, tableAround } from "./row-moves.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
-/** A place in the page, as the browser's selection has it. */
-type Place = readonly [node: Node, offset: number];
-
 /**
  * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
  * except while an input method composes.
@@ -58,8 +55,8 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     consuming(() => attempt(handle)),
   ]);
 
-  /** Where the mouse was pressed, if that was beside a table. */
-  let pressed: Place | undefined;
+  /** Where the mouse was pressed, until it is released. */
+  let pressed: { x: number; y: number; isBeside: boolean } | undefined;
 
   function copy(event: ClipboardEvent): boolean {
     event.preventDefault();
@@ -95,16 +92,22 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         return true;
       },
       mousedown(view, event) {
-        const begins = event.button === 0 && !event.shiftKey;
-        if (begins && event.detail === 1) leaveSelection(session, view, event);
-        pressed = begins ? placeBeside(event) : undefined;
-        const selectsParagraph = event.button === 0 && event.detail >= 3;
-        return selectsParagraph && selectParagraph(session, view, event);
+        if (event.button !== 0) return false;
+        if (event.detail === 1 && !event.shiftKey) leaveSelection(session, view, event);
+        const isBeside = isBesideText(view, event);
+        pressed = { x: event.clientX, y: event.clientY, isBeside };
+        if (event.detail === 2) return isBeside && refuse(event);
+        return event.detail > 2 && selectParagraph(session, view, event);
       },
-      click(view, event) {
-        const released = placeBeside(event);
-        if (event.detail <= 2) selectBetween(view, pressed, released);
-        selectWholeCells(view, Boolean(pressed && released));
+      // Otherwise a selection would end where the mouse leaves the frame, and nobody hear its release.
+      pointermove(view, { buttons, pointerId, clientX, clientY }) {
+        if (buttons === 0) pressed = undefined;
+        const isDragging = pressed && Math.hypot(clientX - pressed.x, clientY - pressed.y) > 8;
+        if (isDragging) view.dom.setPointerCapture(pointerId);
+      },
+      mouseup(view, event) {
+        if (pressed) selectWholeCells(view, pressed.isBeside && isBesideText(view, event));
+        pressed = undefined;
       },
       copy: (_view, event) => copy(event),
       cut: (_view, event) => copy(event),
@@ -210,10 +213,7 @@ function selectTarget(session: Session, view: EditorView, event: InputEvent): vo
 }
 
 function placeOf(view: EditorView, event: MouseEvent): Selection | undefined {
-  const beside = placeBeside(event);
-  const position = beside
-    ? view.posAtDOM(...beside)
-    : view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
+  const position = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
   return position === undefined ? undefined : selectionBetween(view.state.doc, position, position);
 }
 
@@ -226,35 +226,8 @@ function leaveSelection(session: Session, view: EditorView, event: MouseEvent): 
   if (pressed) session.select(pressed);
 }
 
-/** The place in the nearest cell when the mouse is beside a row of a table. */
-function placeBeside({ target, clientX, clientY }: MouseEvent): Place | undefined {
-  if ((target as Element).closest("table")) return undefined;
-  const isAtHeight = (element: Element) => {
-    const { top, bottom } = element.getBoundingClientRect();
-    return top <= clientY && clientY < bottom;
-  };
-  let block: Element | undefined = target as Element;
-  while (block && !(block instanceof HTMLTableElement))
-    block = [...block.children].find(isAtHeight);
-  const cells = Array.from(block?.rows ?? []).find(isAtHeight)?.cells;
-  const [first, last] = [cells?.[0], cells?.[cells.length - 1]];
-  if (!first || !last) return undefined;
-  const isBefore = clientX < first.getBoundingClientRect().left;
-  if (!isBefore && clientX <= last.getBoundingClientRect().right) return undefined;
-  const cell = isBefore ? first : last;
-  const line = [...cell.children].find(isAtHeight) ?? cell;
-  return [line, isBefore ? 0 : line.childNodes.length];
-}
-
-/** Beside a table, the browser itself goes to its first or last cell or to the text above, whichever row is there. */
-function selectBetween(view: EditorView, from: Place | undefined, to: Place | undefined): void {
-  const selection = (view.root as Document).getSelection();
-  if (!selection?.anchorNode || !selection.focusNode || !(from || to)) return;
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  selection.setBaseAndExtent(
-    ...(from ?? ([anchorNode, anchorOffset] as const)),
-    ...(to ?? ([focusNode, focusOffset] as const)),
-  );
+function isBesideText(view: EditorView, { clientX, clientY }: MouseEvent): boolean {
+  return !(view.root as Document).elementFromPoint(clientX, clientY)?.closest("p, table");
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { Node } from "prosemirror-model";
 import { EditorState, type Selection, type Transaction } from "prosemirror-state";
 import { ReplaceStep } from "prosemirror-transform";
-import { Decoration, DecorationSet, EditorView, type NodeView } from "prosemirror-view";
+import { Decoration, DecorationSet, type EditorView, type NodeView } from "prosemirror-view";
 import type { Point } from "../../edits/comments.ts";
 import type { TextRange } from "../../model/pieces.ts";
 import type { PackageState } from "../../package/package.ts";
@@ -12,6 +12,7 @@ import type { Projector } from "../projection/project.ts";
 import { drawSheet } from "../projection/schema.ts";
 import { alignTabs } from "../projection/tabs.ts";
 import { inputProps } from "./input.ts";
+import { PointableView } from "./pointable-view.ts";
 import { paragraphStartsOf, positionOf, selectionBetween, viewSelectionOf } from "./positions.ts";
 
 /** A stretch of a paragraph that is drawn with a class or a style, without being changed. */
@@ -47,7 +48,7 @@ export class Surface {
     this.#project = project;
     this.#attempt = attempt;
     this.#shown = session.snapshot.state;
-    this.view = new EditorView(parent, {
+    this.view = new PointableView(parent, {
       ...inputProps(session, attempt),
       state: EditorState.create({ doc: project(this.#shown, this.#limit) }),
       attributes: {

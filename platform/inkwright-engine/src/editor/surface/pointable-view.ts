@@ -1,0 +1,68 @@
+import { EditorView } from "prosemirror-view";
+
+/** A place on the screen. */
+interface Spot {
+  readonly left: number;
+  readonly top: number;
+}
+
+/**
+ * A view in a shadow root that finds the place in the text for the mouse. By itself it wouldn't see the lines
+ * there, and beside one take the begin or end of the paragraph, of the table or of the page.
+ */
+export class PointableView extends EditorView {
+  override posAtCoords(spot: Spot): ReturnType<EditorView["posAtCoords"]> {
+    const root = this.root as ShadowRoot;
+    const isInParagraph = root.elementFromPoint(spot.left, spot.top)?.closest("p");
+    const { left, top } = isInParagraph ? spot : movedIntoParagraph(this.dom, spot);
+    const found = super.posAtCoords({ left, top });
+    const caret = document.caretPositionFromPoint(left, top, { shadowRoots: [root] });
+    const node = caret?.offsetNode;
+    const element = node instanceof Element ? node : node?.parentElement;
+    // Objects, headers and footers are not text to the view.
+    if (!found || !caret || element?.closest("[contenteditable]") !== this.dom) return found;
+    return { ...found, pos: this.#inLine(this.posAtDOM(caret.offsetNode, caret.offset), left) };
+  }
+
+  /** Behind the space at which a line is wrapped, the caret would be drawn in the next line. */
+  #inLine(position: number, x: number): number {
+    const isBehindSpace = /\s/.test(this.state.doc.textBetween(position - 1, position));
+    const distanceTo = (side: -1 | 1) => Math.abs(this.coordsAtPos(position, side).left - x);
+    return isBehindSpace && distanceTo(-1) + 1 < distanceTo(1) ? position - 1 : position;
+  }
+}
+
+/** Moves a spot into the paragraph at its height. In a table, this is one of the nearest cell in the row there. */
+function movedIntoParagraph(block: Element, spot: Spot): Spot {
+  if (block.matches("p")) {
+    const { left, right, top, bottom } = block.getBoundingClientRect();
+    return {
+      left: Math.max(left, Math.min(spot.left, right - 1)),
+      top: Math.max(top, Math.min(spot.top, bottom - 1)),
+    };
+  }
+  const parts = [...block.children].filter((part) => !part.matches("header, footer, colgroup"));
+  const part = block.matches("tr") ? nearestCell(parts, spot.left) : partAt(parts, spot.top);
+  return part ? movedIntoParagraph(part, spot) : spot;
+}
+
+/** A row may begin or end with a gap, which has no text. */
+function nearestCell(cells: Element[], x: number): Element | undefined {
+  const distanceTo = (cell: Element) => {
+    const { left, right } = cell.getBoundingClientRect();
+    return Math.max(left - x, x - right);
+  };
+  const withText = cells.filter((cell) => cell.querySelector("p"));
+  return withText.sort((a, b) => distanceTo(a) - distanceTo(b))[0];
+}
+
+/** The first part that ends below a height, or the last one. There may be thousands. */
+function partAt(parts: readonly Element[], y: number): Element | undefined {
+  let [first, last] = [0, parts.length - 1];
+  while (first < last) {
+    const middle = Math.floor((first + last) / 2);
+    if (parts[middle]!.getBoundingClientRect().bottom > y) last = middle;
+    else first = middle + 1;
+  }
+  return parts[first];
+}
