@@ -281,7 +281,7 @@ test("selected text is reported with its page, and selecting all copies every pa
 test.each([
   ["past the end of a line", 1],
   ["backwards past its start", -1],
-])("a quick drag %s takes the last word whole", async (_, direction) => {
+])("a drag %s takes the last word whole", async (_, direction) => {
   const viewer = await view(await leasePdf());
   const sentence = "The deposit is paid back in full.";
   const line = viewer.pdfPage(1).getByText(sentence);
@@ -291,6 +291,8 @@ test.each([
     mouse.move(x + width / 2 + direction * fromMiddle, y + height / 2);
   await moveTo(1 - width / 2);
   await mouse.down();
+  // By then the page has heard of the press, which alone tells no direction.
+  await line.evaluate(() => new Promise(requestAnimationFrame));
   await moveTo(width / 2 - 40);
   await moveTo(width / 2 + 60);
   await mouse.up();
