@@ -247,31 +247,28 @@ export function cutAtGaps(
   piece: Piece,
   areApart: (before: Piece, next: Piece) => boolean = () => true,
 ): Piece[] {
-  const stretches: Piece[][] = [];
-  let before: Piece | undefined;
-  for (const part of partsOf(piece)) {
-    const isNear = before && part.left - before.right < MIN_GAP * piece.size;
-    if (isNear) stretches.at(-1)!.push(part);
-    else stretches.push([part]);
-    before = part;
-  }
+  const isGap = (before: Piece, part: Piece) => part.left - before.right >= MIN_GAP * piece.size;
+  const stretches = gathered(partsOf(piece), isGap);
   if (stretches.length === 1) return [piece];
-  const cells: Piece[][] = [];
-  for (const stretch of stretches.map(joined)) {
-    const last = cells.at(-1);
-    if (last && !areApart(last.at(-1)!, stretch)) last.push(stretch);
-    else cells.push([stretch]);
-  }
-  return cells.map(joined);
+  return gathered(stretches.map(joined), areApart).map(joined);
 }
 
 /** Cuts a piece between the parts that are cells of their own. */
 export function cutWhere(piece: Piece, areApart: (before: Piece, next: Piece) => boolean): Piece[] {
-  const cells: Piece[][] = [];
-  for (const part of partsOf(piece)) {
-    const cell = cells.at(-1);
-    if (cell && !areApart(cell.at(-1)!, part)) cell.push(part);
-    else cells.push([part]);
-  }
+  const cells = gathered(partsOf(piece), areApart);
   return cells.length === 1 ? [piece] : cells.map(joined);
+}
+
+/** Pieces that follow each other, in groups that end where two of them are apart. */
+function gathered(
+  pieces: readonly Piece[],
+  areApart: (before: Piece, next: Piece) => boolean,
+): Piece[][] {
+  const groups: Piece[][] = [];
+  for (const piece of pieces) {
+    const group = groups.at(-1);
+    if (group && !areApart(group.at(-1)!, piece)) group.push(piece);
+    else groups.push([piece]);
+  }
+  return groups;
 }
