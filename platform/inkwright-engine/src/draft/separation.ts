@@ -1,5 +1,5 @@
 // Many documents separate their clauses, or only some kinds of paragraphs, by empty ones. A new paragraph is
-// separated from its neighbours as the nearest two of the same kinds are, and a deleted one takes its space along.
+// separated from its neighbours as most others of the same kinds are, and a deleted one takes its space along.
 import { insertBlocks, isGone, mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { isBlank, paragraphLike } from "../edits/look.ts";
@@ -9,20 +9,20 @@ import type { XmlElement } from "../xml/tree.ts";
 import { kindOfBlock } from "./kinds.ts";
 import type { BlockRange } from "./types.ts";
 
-/** A block that one sees, or the end, with the empty paragraphs above it. */
+/** A block that one sees, or the end, with its position and those of the empty paragraphs above it. */
 interface Separated {
   block: XmlElement | undefined;
   at: number;
-  spaces: readonly XmlElement[];
+  spaces: readonly number[];
 }
 
 /** What is deleted counts as if that were accepted. */
 function separatedIn(state: PackageState, blocks: readonly XmlElement[]): Separated[] {
   const found: Separated[] = [];
-  let spaces: XmlElement[] = [];
+  let spaces: number[] = [];
   for (const [at, block] of [...blocks, undefined].entries()) {
     if (block && isGone(block)) continue;
-    if (block?.name === "w:p" && isBlank(state, block)) spaces.push(block);
+    if (block?.name === "w:p" && isBlank(state, block)) spaces.push(at);
     else {
       found.push({ block, at, spaces });
       spaces = [];
@@ -37,9 +37,12 @@ export function spacesOf(
   container: XmlElement,
   block: XmlElement,
 ): readonly XmlElement[] {
-  const all = separatedIn(state, blocksOf(container));
+  const blocks = blocksOf(container);
+  const all = separatedIn(state, blocks);
   const index = all.findIndex((each) => each.block === block);
-  const [above, below] = [all[index]?.spaces ?? [], all[index + 1]?.spaces ?? []];
+  const [above, below] = [all[index], all[index + 1]].map((each) =>
+    (each?.spaces ?? []).map((at) => blocks[at]!),
+  ) as [XmlElement[], XmlElement[]];
   if (index === 0) return below;
   const isLast = all[index + 1]?.block === undefined;
   return isLast && below.length === 0 ? above : below.slice(0, above.length);
@@ -58,8 +61,8 @@ export function separateNew(
   const spaces = all.flatMap((each) => each.spaces);
   if (spaces.length === 0) return { container, range: { index, count } };
 
-  const { at, missing } = placeFor(state, old, added, index);
-  const model = spaces.findLast((space) => old.indexOf(space) < at) ?? spaces[0]!;
+  const { at, missing } = placeFor(state, all, added, index);
+  const model = old[spaces.findLast((space) => space < at) ?? spaces[0]!]!;
   const written = missing.flatMap((some, place) => [
     ...Array.from({ length: some }, () => paragraphLike(model, "", editing)),
     ...added.slice(place, place + 1),
@@ -78,11 +81,10 @@ export function separateNew(
  */
 function placeFor(
   state: PackageState,
-  old: readonly XmlElement[],
+  all: readonly Separated[],
   added: readonly XmlElement[],
   index: number,
 ): { at: number; missing: number[] } {
-  const all = separatedIn(state, old);
   const next = all.findIndex(({ at }) => at >= index);
   const [upper, lower] = [all[next - 1], all[next]!];
   const kindOf = (block: XmlElement) => kindOfBlock(state, block);
@@ -106,7 +108,7 @@ function placeFor(
   const isAtEnd = !lower.block && above === 0;
   const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
   const present = wanted.map(() => 0);
-  for (const space of lower.spaces) present[old.indexOf(space) < at ? 0 : added.length]!++;
+  for (const space of lower.spaces) present[space < at ? 0 : added.length]!++;
   return { at, missing: wanted.map((some = 0, place) => Math.max(0, some - present[place]!)) };
 }
 

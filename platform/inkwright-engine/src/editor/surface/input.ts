@@ -99,7 +99,7 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         if (event.detail === 2) return isBeside && refuse(event);
         return event.detail > 2 && selectParagraph(session, view, event);
       },
-      // Otherwise a selection would end where the mouse leaves the frame, and nobody hear its release.
+      // Without this, a drag that leaves the frame would stop there, and the frame not learn of the release.
       pointermove(view, { buttons, pointerId, clientX, clientY }) {
         if (buttons === 0) pressed = undefined;
         const isDragging = pressed && Math.hypot(clientX - pressed.x, clientY - pressed.y) > 8;

@@ -7,8 +7,9 @@ interface Spot {
 }
 
 /**
- * A view in a shadow root that finds the place in the text for the mouse. By itself it wouldn't see the lines
- * there, and beside one take the begin or end of the paragraph, of the table or of the page.
+ * A view that finds the place in the text at or beside the mouse. The inherited method asks the browser without
+ * naming the shadow root that the text is in, and so gets no line. Beside the text, it would take the start or end
+ * of the paragraph, of the table or of the page.
  */
 export class PointableView extends EditorView {
   override posAtCoords(spot: Spot): ReturnType<EditorView["posAtCoords"]> {
