@@ -1,5 +1,5 @@
-import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
-import { endlessPdf, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { PDFDict, PDFDocument, PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
+import { endlessPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import {
@@ -246,6 +246,27 @@ test("the search finds words and numbers that are drawn from the right", async (
   await frame.getByText("1 of 1").waitFor();
   const marks = frame.locator(".highlight.selected");
   expect((await marks.allTextContents()).join(" ")).toBe("days 30 within");
+});
+
+test.each([
+  ["typographic", "2010", "conifer\u2010"],
+  ["soft", "00ad", "conifer-"],
+])("the search finds a word that a %s hyphen breaks", async (_, hyphen, start) => {
+  const pdf = await PDFDocument.load(
+    await samplePdf([paragraph(99, "These are conifer-", "ous.")]),
+  );
+  const { context } = pdf;
+  const meaning = `1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfchar <2d> <${hyphen}> endbfchar`;
+  for (const [, font] of context.enumerateIndirectObjects()) {
+    if (!(font instanceof PDFDict) || font.get(PDFName.of("Type")) !== PDFName.of("Font")) continue;
+    font.set(PDFName.of("ToUnicode"), context.register(context.stream(meaning)));
+  }
+  const { page, frame, button } = await view(await pdf.save());
+  await button("Search").click();
+  await page.keyboard.type("coniferous");
+  await frame.getByText("1 of 1").waitFor();
+  const marks = frame.locator(".highlight.selected");
+  expect(await marks.allTextContents()).toEqual([start, "ous"]);
 });
 
 test("the outline leads to its pages", async () => {

@@ -95,11 +95,24 @@ test("a letter that the PDF does not explain is read by its name in the font", a
   expect(text).toBe("They define a staff.\n");
 });
 
-test("the letters of an Arabic ligature are read from the right", async () => {
+test.each([
+  {
+    name: "the letters of an Arabic ligature are read from the right",
+    meanings: "<61> <0645> <62> <06440627> <63> <0633>",
+    drawing: "(abc) Tj",
+    text: "سلام\n",
+  },
+  {
+    name: "a drawn hyphen is read also where the font calls it a soft one",
+    meanings: "<2d> <00ad>",
+    drawing: "(-45 in 10-12 inter-) Tj 0 -14 Td (national) Tj",
+    text: "-45 in 10-12 inter- national\n",
+  },
+])("$name", async ({ meanings, drawing, text }) => {
   const pdf = await PDFDocument.create();
   const { context } = pdf;
-  const meanings = "<61> <0645> <62> <06440627> <63> <0633>";
-  const cmap = `1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar ${meanings} endbfchar`;
+  const count = meanings.split(" ").length / 2;
+  const cmap = `1 begincodespacerange <00> <ff> endcodespacerange ${count} beginbfchar ${meanings} endbfchar`;
   const font = {
     Type: "Font",
     Subtype: "Type1",
@@ -108,10 +121,9 @@ test("the letters of an Arabic ligature are read from the right", async () => {
   };
   const page = pdf.addPage();
   page.node.set(PDFName.of("Resources"), context.obj({ Font: { F: font } }));
-  const drawing = context.stream("BT /F 12 Tf 72 700 Td (abc) Tj ET");
-  page.node.set(PDFName.of("Contents"), context.register(drawing));
-  const [text] = await withPdf(await pdf.save(), pageTexts);
-  expect(text).toBe("سلام\n");
+  const content = context.stream(`BT /F 12 Tf 72 700 Td ${drawing} ET`);
+  page.node.set(PDFName.of("Contents"), context.register(content));
+  expect(await withPdf(await pdf.save(), pageTexts)).toEqual([text]);
 });
 
 test("an outline of 20,000 levels is left out", async () => {

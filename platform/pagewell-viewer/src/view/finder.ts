@@ -10,6 +10,9 @@ import { PDFFindController } from "./pdfjs.ts";
 /** In letter sizes. */
 const NARROWEST_SPACE = 0.15;
 
+/** A hyphen that pdf.js doesn't recognise as one that breaks a word at the end of a line. */
+const TYPOGRAPHIC_HYPHEN_AT_END = /\u2010(?=\n)/g;
+
 /** What was typed onto a page. Its characters are counted on from the printed ones. */
 interface TypedPart {
   page: PDFPageProxy;
@@ -114,7 +117,8 @@ async function readText(page: PDFPageProxy, options: object): Promise<PrintedTex
   return {
     text: runs
       .map((run, index) => (endsBeforeSpace(run, runs[index + 1]) ? `${run.str}\n` : run.str))
-      .join(""),
+      .join("")
+      .replace(TYPOGRAPHIC_HYPHEN_AT_END, "-"),
     length: runs.reduce((sum, { str }) => sum + str.length, 0),
   };
 }
