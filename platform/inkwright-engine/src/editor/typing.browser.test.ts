@@ -308,6 +308,20 @@ test.each([
   expect(editor.getSelectionContent({ format: "text" })?.trim()).toBe("Small print.");
 });
 
+test("a click anywhere in a cell that reaches over two rows puts the caret into it", async () => {
+  const item = `<w:tcPr><w:vMerge w:val="restart"/></w:tcPr>${paragraph("item")}`;
+  const below = `<w:tcPr><w:vMerge/></w:tcPr>${paragraph("")}`;
+  const rows = [
+    [item, "charges"],
+    [below, "2027"],
+  ];
+  const { document, paragraphs } = await mountEditor(docxOf(table(rows)));
+  const { left, bottom } = paragraphs()[0]!.closest("td")!.getBoundingClientRect();
+  await clickAt(left + 12, bottom - 5);
+  await press("{End}x");
+  expect(await textsOf(document)).toEqual(["itemx", "charges", "", "2027", ""]);
+});
+
 test("Ctrl+End stays in the text, or in the note", async () => {
   const { select, document } = await mountEditor(
     docxOf([paragraph(["Body", noteReference(2), noteReference(3)]), paragraph("End")], {

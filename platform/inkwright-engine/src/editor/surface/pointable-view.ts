@@ -14,8 +14,10 @@ interface Spot {
 export class PointableView extends EditorView {
   override posAtCoords(spot: Spot): ReturnType<EditorView["posAtCoords"]> {
     const root = this.root as ShadowRoot;
-    const isInParagraph = root.elementFromPoint(spot.left, spot.top)?.closest("p");
-    const { left, top } = isInParagraph ? spot : movedIntoParagraph(this.dom, spot);
+    const target = root.elementFromPoint(spot.left, spot.top);
+    // A merged cell reaches into rows that it doesn't belong to.
+    const block = target?.closest("td:has(p)") ?? this.dom;
+    const { left, top } = target?.closest("p") ? spot : movedIntoParagraph(block, spot);
     const found = super.posAtCoords({ left, top });
     const caret = document.caretPositionFromPoint(left, top, { shadowRoots: [root] });
     const node = caret?.offsetNode;
