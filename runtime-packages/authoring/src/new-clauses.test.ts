@@ -131,6 +131,18 @@ const CONTRACTS = {
       styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
+  pointsNumberedLikeClauses: [
+    [
+      item("Work"),
+      item("It is hard.", 1),
+      item("It is long.", 1),
+      item("Pay"),
+      item("It is low.", 1),
+      item("It is late.", 1),
+      item("Law"),
+    ],
+    { numbering: numbering(["decimal", "%1."], ["decimal", "%2."]) },
+  ],
   pointsOfOneClause: [
     [
       paragraph("(1) Rent", INDENT),
@@ -378,6 +390,14 @@ test.each<
     ["(3) Bail", "1. cash", "2. gold"],
     ["Rent", "cold", "cold"],
   ],
+  [
+    "pointsNumberedLikeClauses",
+    "late",
+    "3. It is taxed.\n3. Rest\n1. It is short.\n2. It is paid.",
+    ["3 It is taxed.", "3 Rest", "1 It is short.", "2 It is paid."],
+    ["low", "Pay", "low", "low"],
+  ],
+  ["pointsNumberedLikeClauses", "hard", "2. It is fun.", ["2 It is fun."], ["hard"]],
   ["points", "firm", "1(a)(ii) is not his.", ["1(a)(ii) is not his."], []],
   ["points", "firm", "(i) and (ii) are his.", ["(i) and (ii) are his."], []],
   [
@@ -663,6 +683,13 @@ test.each<[string, string[], place: object, written: string, now: string]>([
     { after: "Leeds" },
     "12 High Street\nWales",
     "Bob|Leeds|12|Wales||3||Dear||It",
+  ],
+  [
+    "texts",
+    ["Bob", "Leeds", blank, "It is so.", blank, "Ann"],
+    { after: "Bob" },
+    "Flat 3",
+    "Bob|Flat|Leeds||It||Ann",
   ],
   ["texts", ADDRESS, { before: "Leeds" }, "York", "Bob|York|Leeds||3||Dear||It"],
   ["texts", LETTER, { after: "lease" }, "(a) rent;\n(b) costs.", "Here||(a)|(b)||Please||Ann"],

@@ -92,8 +92,17 @@ function continuationIn(
     },
   );
   // "3.", "3)" and "(3)" may all come next, but one of them is written so.
-  const { place } = found.sort((a, b) => a.difference - b.difference)[0] ?? {};
-  if (!place) return null;
+  const least = Math.min(...found.map(({ difference }) => difference));
+  const [first, ...others] = found.flatMap((each) => (each.difference === least ? each.place : []));
+  if (!first) return null;
+  // Where both the clauses and their points are 1, 2 and 3, a title is a clause, and a sentence a point.
+  const peerOf = ({ from }: Continuation) => blocksOf(container)[from]!;
+  const listOf = (each: Continuation) => listReaderOf(state)(peerOf(each))?.numId;
+  const isAlike = (each: Continuation) =>
+    each.level === null && isRunningText(textOf(peerOf(each))) === isRunningText(text);
+  const isOfLevels = listOf(first) !== undefined && !isAlike(first);
+  const other = others.find((each) => listOf(each) === listOf(first) && isAlike(each));
+  const place = (isOfLevels && other) || first;
   if (place.replaces && REFERENCE_TO_POINT.test(text) && isRunningText(text)) return null;
   return { ...place, replaces: place.replaces && !isOfInnerList(container, place.typed) };
 }

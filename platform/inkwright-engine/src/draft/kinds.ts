@@ -27,8 +27,9 @@ function readKind(look: Look, block: XmlElement): string {
   const form = formOfNumber(text);
   if (isTitle(look, block)) return `title ${form ?? ""}`;
   if (isInCapitals(text) && !isRunningText(text)) return `capitals ${form ?? ""}`;
-  // The "12" of "12 High Street" numbers no clause.
-  if ((form && form !== "1") || isRunningText(text)) return form ?? "text";
+  // Neither the "12" of "12 High Street" nor the "3" of "Flat 3" numbers a clause.
+  const isOfAddress = form === "1" || /^\s*\p{L}+\.?\s\d+\s*$/u.test(text);
+  if ((form && !isOfAddress) || isRunningText(text)) return form ?? "text";
   // A date at the right is no line of the address at the left.
   return /^(?:right|end)$/.test(valueIn(paragraphLayers(look, block), "w:jc") ?? "")
     ? "line at the end"

@@ -140,7 +140,7 @@ function isTypedAtPlace(container: Container, index: number, { from, typed }: Mo
 
 /** Where no number in the document tells, that of Markdown's own lists counts. */
 function modelForItem(
-  { container, index, previous, next }: WrittenPlace,
+  { container, index, block, previous, next }: WrittenPlace,
   { level, marker }: NumberedItem,
   found: Continuation | null,
 ): Model | "new list" | null {
@@ -150,9 +150,10 @@ function modelForItem(
   const joined = like(index - 1, { level, opening: marker.length });
   const last = item && previous?.list?.kind === "numbered" ? previous.list : null;
   const lastNumber = Number.parseInt(last?.marker ?? "", 10);
-  if (level === last?.level && [lastNumber, lastNumber + 1].includes(number)) {
-    return { ...joined, level: null };
-  }
+  // Markdown also numbers a list 1, 1, 1, but the "1." that is a sentence below a title is the title's own.
+  const isAlike = previous && isRunningText(textOf(previous)) === isRunningText(textOf(block));
+  const isNext = number === lastNumber + 1 || (number === lastNumber && (isAlike || !found));
+  if (level === last?.level && isNext) return { ...joined, level: null };
   const isFollowed = next?.list?.kind === "numbered";
   const beginsList = number === 1 && isFollowed && next.list?.level === level;
   const isOfPoint = item?.kind === "bullet" && level > 0;
