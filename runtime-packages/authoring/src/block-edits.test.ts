@@ -6,6 +6,7 @@ import {
   listItem,
   NUMBERING,
   paragraph,
+  partsOf,
   picture,
   run,
   table,
@@ -86,6 +87,39 @@ describe.each(ROUTES)("%s", (route) => {
       return inlines.map(({ inline }) => inline.type === "text" && inline.formatting().fontSize);
     });
     expect(looks).toEqual([null, 9.5, null]);
+  });
+
+  test("rows of a Markdown table beside a cell are new rows that look like the others", async () => {
+    const RIGHT = '<w:jc w:val="right"/>';
+    const rows = [
+      [run("Item", "<w:b/>"), run("Price", "<w:b/>")].map((title) => paragraph([title])),
+      [listItem("Rent"), paragraph([run("900", "<w:i/>")], RIGHT)],
+      [listItem("Water"), paragraph([run("30", "<w:i/>")], RIGHT)],
+    ];
+    const body = [table(rows), paragraph("End")];
+    const document = await opened(body, { numbering: NUMBERING }, route);
+    const whole = (await document.elementsNow())[0]!.id;
+    await document.insertBlocks("| 3. Gas | 40 |", { after: whole }, PROPOSED);
+    await document.insertBlocks("|Keys|10|\n|---|---|\n| {#2} Lift | a \\| b |", {
+      after: await idOf(document, "Price"),
+    });
+    const { count, blocks } = await document.insertBlocks("| Light | 20 |", {
+      before: await idOf(document, "Water"),
+    });
+    expect([count, blocks.map(({ markdown }) => markdown)]).toEqual([2, ["Light", "20"]]);
+    const after = await idOf(document, "Water");
+    await expect(document.insertBlocks("| Dogs |", { after })).rejects.toThrow(
+      "A row has 2 cells at that place, and not 1, so nothing was changed.",
+    );
+    const texts = ["Item", "Price", "Keys", "10", "Lift", "a | b", "Rent", "900", "Light", "20"];
+    expect(await textsOf(document)).toEqual([...texts, "Water", "30", "Gas", "40", "End"]);
+    await document.acceptRevisions({ author: "Ada" });
+    const markup = partsOf(await document.export("docx"))["word/document.xml"]!;
+    const looks = Array.from(markup.matchAll(/<w:tr>.*?<\/w:tr>/gs), ([row]) =>
+      row.replace(/<w:t[ >].*?<\/w:t>|<w:tcPr\/>/gs, ""),
+    );
+    expect(looks).toHaveLength(7);
+    expect([...new Set(looks.slice(1))]).toEqual([looks[1]]);
   });
 
   test("inserted items join or start lists, and a lone number stays text", async () => {

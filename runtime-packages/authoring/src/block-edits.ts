@@ -2,15 +2,16 @@
 import type { AddressedElement } from "@kyr/docx-model/addressing.ts";
 import type { BlockRange } from "@kyr/docx-model/draft.ts";
 import { languageOf } from "@kyr/node-kit/prose.ts";
-import type { BlockAnchor, BlockOp, InsertOp } from "./block-ops.ts";
+import type { BlockAnchor, BlockOp, InsertOp, RowsOp } from "./block-ops.ts";
 import {
   type BlockPath,
   type BlockSummary,
+  cellsAt,
   hasTrackedChange,
   resolveId,
   summaryAt,
 } from "./blocks.ts";
-import { type InlineRun, parseBlocks, parseEditLine } from "./edit-lines.ts";
+import { type InlineRun, parseBlocks, parseEditLine, parseRows } from "./edit-lines.ts";
 import { wordHunks } from "./word-hunks.ts";
 
 /** How a change is recorded. */
@@ -41,17 +42,23 @@ export interface BlockDocument {
   elementsNow(): Promise<AddressedElement[]>;
   textAt(path: BlockPath, options?: ChangeOptions): Promise<string>;
   lengthOf(cell: BlockPath | null): Promise<number>;
-  insert(op: InsertOp, options?: ChangeOptions): Promise<BlockRange>;
+  insert(op: InsertOp | RowsOp, options?: ChangeOptions): Promise<BlockRange>;
   runBlockOp(op: BlockOp, options?: ChangeOptions): Promise<number>;
 }
 
-/** Inserts the blocks of a Markdown text. */
+/** Inserts the blocks of a Markdown text, or beside a table or cell the rows that it consists of. */
 export async function insertBlocks(
   document: BlockDocument,
   markdown: string,
   where: InsertPosition,
   options: ChangeOptions,
 ): Promise<BlockEditResult> {
+  const rows = await rowsFrom(document, markdown, where, options);
+  if (rows) {
+    const added = await document.insert(rows, options);
+    const cells = cellsAt(await document.elementsNow(), rows.anchor.path, added);
+    return { count: cells.length, blocks: cells };
+  }
   const blocks = parseBlocks(markdown, languageOf(await document.allText()));
   const { cell, at, anchor } = await insertionPoint(document, where, options);
   const added = await document.insert({ op: "insert", cell, at, anchor, blocks }, options);
@@ -62,6 +69,23 @@ export async function insertBlocks(
   });
   const paths = cell ? [cell] : Array.from({ length: added.count }, pathAt);
   return { count: blocks.length, blocks: await summariesAt(document, paths) };
+}
+
+/** The rows of a table that a text consists of, if it goes beside a table or one of its cells. */
+async function rowsFrom(
+  document: BlockDocument,
+  markdown: string,
+  where: InsertPosition,
+  options: ChangeOptions,
+): Promise<RowsOp | null> {
+  const texts = parseRows(markdown);
+  if (!texts || "at" in where) return null;
+  const isBefore = "before" in where;
+  const id = isBefore ? where.before : where.after;
+  const { kind, path } = resolveId(await document.elementsNow(), id);
+  if (kind === "paragraph") return null;
+  const anchor = { path, expected: await document.textAt(path, options) };
+  return { op: "rows", anchor, side: isBefore ? "above" : "below", texts };
 }
 
 async function insertionPoint(

@@ -23,6 +23,7 @@ export type BlockOp =
   | { op: "text"; path: BlockPath }
   | { op: "length"; cell: BlockPath | null }
   | InsertOp
+  | RowsOp
   | EditOp
   | { op: "remove"; targets: BlockAnchor[] };
 
@@ -32,6 +33,14 @@ export interface InsertOp {
   at: number;
   anchor: BlockAnchor | null;
   blocks: WrittenBlock[];
+}
+
+/** Inserts rows beside a cell, or as the first or last ones of a table. `texts` has the runs of each row's cells. */
+export interface RowsOp {
+  op: "rows";
+  anchor: BlockAnchor;
+  side: "above" | "below";
+  texts: InlineRun[][][];
 }
 
 interface EditOp {
@@ -44,8 +53,8 @@ interface EditOp {
 }
 
 /**
- * Reads, inserts, rewords or removes blocks. Returns the text for "text", where the new blocks stand for "insert",
- * and a count otherwise.
+ * Reads, inserts, rewords or removes blocks. Returns the text for "text", where the new blocks or rows stand for
+ * "insert" and "rows", and a count otherwise.
  * Runs in the editor as source text, so it may use nothing from outside its own body.
  */
 export function blockCallback(draft: Draft, op: BlockOp): string | number | BlockRange {
@@ -102,8 +111,27 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     const container = cell ? cellAt(cell) : body;
     const added = container.addWritten(at, blocks);
     const paragraphs = container.blocklevels().slice(added.index, added.index + added.count);
-    const [number] = /\{#[^{}]+\}/.exec(paragraphs.map(blockText).join("\n")) ?? [];
-    if (!number) return added;
+    refuseNumber(paragraphs.map(blockText).join("\n"));
+    return added;
+  }
+
+  function insertRows({ anchor, side, texts }: RowsOp): BlockRange {
+    check(anchor);
+    const table = body.blocklevels()[anchor.path.index];
+    if (table?.type !== "table") throw new Error(`${placeOf(anchor.path)} is not in a table`);
+    const { row } = anchor.path;
+    const index = side === "above" ? (row ?? 0) : (row ?? table.rows().length - 1) + 1;
+    for (const [offset, cells] of texts.entries()) {
+      table.addRow(index + offset, cells);
+      refuseNumber(table.rows()[index + offset]!.cells().map(cellText).join("\n"));
+    }
+    return { index, count: texts.length };
+  }
+
+  /** An automatic number that was copied from a read must not become text. */
+  function refuseNumber(text: string): void {
+    const [number] = /\{#[^{}]+\}/.exec(text) ?? [];
+    if (!number) return;
     throw new Error(
       `${number} shows an automatic number, which no paragraph gets at this place, so nothing was changed. Insert it where that number comes next, or leave the number out.`,
     );
@@ -173,6 +201,8 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
       return (op.cell ? cellAt(op.cell) : body).blocklevels().length;
     case "insert":
       return insert(op);
+    case "rows":
+      return insertRows(op);
     case "edit":
       return edit(op);
     case "remove":

@@ -4,6 +4,7 @@ import {
   type AddressedText,
   textOfElement,
 } from "@kyr/docx-model/addressing.ts";
+import type { BlockRange } from "@kyr/docx-model/draft.ts";
 import { BODY_ELEMENTS } from "@kyr/docx-model/pointers.ts";
 
 /** A top-level block of the body, or, with `row` and `cell`, a cell of a top-level table. All count from 0. */
@@ -116,6 +117,19 @@ export function summaryAt(
   const pointer = `${element.pointer}/rows/${row}/cells/${cell}`;
   const found = cellsOf(element).find((each) => each.pointer === pointer);
   return found && { id: found.id, markdown: asRead(found) };
+}
+
+/** The ids and texts of a table's cells in some rows. */
+export function cellsAt(
+  elements: readonly AddressedElement[],
+  { index }: BlockPath,
+  rows: BlockRange,
+): BlockSummary[] {
+  const table = elements.find(({ pointer }) => pointer === `${BODY_ELEMENTS}/${index}`)!;
+  return cellsOf(table).flatMap((cell) => {
+    const row = Number(BODY_CELL.exec(cell.pointer)![2]) - rows.index;
+    return row >= 0 && row < rows.count ? { id: cell.id, markdown: asRead(cell) } : [];
+  });
 }
 
 function describe(element: AddressedElement): string {

@@ -14,7 +14,7 @@ import {
   insertBlocks,
   removeBlocks,
 } from "./block-edits.ts";
-import { type BlockOp, blockCallback, type InsertOp } from "./block-ops.ts";
+import { type BlockOp, blockCallback, type InsertOp, type RowsOp } from "./block-ops.ts";
 import { asRead, type BlockPath } from "./blocks.ts";
 import {
   assertJson,
@@ -242,7 +242,7 @@ export class AuthoringDocument {
   }
 
   /** Runs an insertion, and returns where the new blocks stand. */
-  async insert(op: InsertOp, options: ChangeOptions = {}): Promise<BlockRange> {
+  async insert(op: InsertOp | RowsOp, options: ChangeOptions = {}): Promise<BlockRange> {
     const range = await this.#change(blockCallback, op, options);
     if (typeof range === "object") return range;
     throw new Error("authoring: an insertion answered with something other than a place");

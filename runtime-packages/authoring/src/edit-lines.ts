@@ -71,6 +71,19 @@ function isTitle({ style, list, runs }: WrittenBlock, next?: WrittenBlock): bool
   return Boolean(isFollowed) || runs.every(({ bold }) => bold);
 }
 
+/** The cells of each row, if a text consists of rows of a Markdown table; the line below its headings is none. */
+export function parseRows(markdown: string): InlineRun[][][] | null {
+  const lines = linesOf(markdown).map((line) => line.trim());
+  if (lines.length === 0 || !lines.every((line) => /^\|.*\|$/s.test(line))) return null;
+  const rows = lines.filter((line) => !/^\|[\s|:-]*-[\s|:-]*\|$/.test(line));
+  return rows.map((line) =>
+    line
+      .slice(1, -1)
+      .split(/(?<!\\)\|/)
+      .map((cell) => parseInline(cell.replaceAll("\\|", "|").trim())),
+  );
+}
+
 /** The new text of an edited block. A heading counts; list and table syntax stays text. */
 export function parseEditLine(markdown: string): WrittenBlock {
   const lines = linesOf(markdown);

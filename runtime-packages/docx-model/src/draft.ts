@@ -78,6 +78,8 @@ export interface DraftParagraph {
 export interface DraftTable {
   type: "table";
   rows(): { cells(): Container[] }[];
+  /** Inserts a row that looks like its neighbours, with a text for each cell that one sees. */
+  addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
 }
 
 /** Positions in a paragraph's plain text, in UTF-16 code units. */

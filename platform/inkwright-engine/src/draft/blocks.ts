@@ -28,6 +28,7 @@ import { textViewOf } from "./text-view.ts";
 import type { BlockRange, Container, Paragraph, Table } from "./types.ts";
 import type { Reference, Workspace } from "./workspace.ts";
 import { insertWritten } from "./written-blocks.ts";
+import { insertWrittenRow } from "./written-rows.ts";
 
 // Handles carry their functions as own members, so that a structured clone of one fails.
 
@@ -174,6 +175,16 @@ function tableHandle(workspace: Workspace, reference: Reference): Table {
   return {
     type: "table",
     rows: () => rowsOf(workspace.read(reference)).map((row) => rowHandle(workspace.refer(row))),
+    addRow(at, texts) {
+      const table = workspace.read(reference);
+      checkPosition(at, rowsOf(table).length);
+      const written = { at, texts };
+      const added = insertWrittenRow(workspace.settled(), table, written, workspace.editing);
+      workspace.update((state) => updateElement(state, table.key, () => added.table));
+      for (const { paragraph, runs } of added.paragraphs) {
+        paragraphHandle(workspace, workspace.refer(paragraph)).asTextView().setRuns(runs);
+      }
+    },
   };
 }
 

@@ -134,6 +134,8 @@ export interface Paragraph {
 export interface Table {
   type: "table";
   rows(): { cells(): Container[] }[];
+  /** Inserts a row that looks like its neighbours, with a text for each cell that one sees. */
+  addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
 }
 
 /**

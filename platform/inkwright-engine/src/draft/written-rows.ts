@@ -1,0 +1,60 @@
+// Adds a row that somebody wrote to a table, so that it looks like the rows around it.
+import { mapWithin } from "../edits/blocks.ts";
+import type { Editing } from "../edits/editing.ts";
+import { paragraphLike } from "../edits/look.ts";
+import { continuesMerge } from "../edits/merges.ts";
+import { insertRow } from "../edits/tables.ts";
+import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
+import { listReaderOf } from "../model/numbering.ts";
+import type { PackageState } from "../package/package.ts";
+import type { XmlElement } from "../xml/tree.ts";
+import type { WrittenRun } from "./types.ts";
+
+/** Where a new row goes, and the text of each of its cells that one sees. */
+export interface WrittenRow {
+  at: number;
+  texts: readonly (readonly WrittenRun[])[];
+}
+
+/** Inserts the row, and returns its paragraphs, whose text isn't emphasised yet. */
+export function insertWrittenRow(
+  state: PackageState,
+  table: XmlElement,
+  { at, texts }: WrittenRow,
+  editing: Editing,
+): { table: XmlElement; paragraphs: { paragraph: XmlElement; runs: readonly WrittenRun[] }[] } {
+  const rows = rowsOf(table);
+  // The first row often has the headings, so a row below it looks like the next one.
+  const from = at === 1 && rows.length > 1 ? 1 : Math.max(0, at - 1);
+  const peers = cellsOf(rows[from]!).map((cell) => blocksOf(cell)[0]!);
+  const widened = insertRow(table, rows[from]!.key, from < at ? "below" : "above", editing);
+  const added = rowsOf(widened)[at]!;
+  const shown = cellsOf(added).filter((cell) => !continuesMerge(cell));
+  if (shown.length !== texts.length) {
+    throw new Error(
+      `A row has ${shown.length} cells at that place, and not ${texts.length}, so nothing was changed.`,
+    );
+  }
+  const paragraphs = shown.map((cell, index) => {
+    const [empty] = blocksOf(cell);
+    const peer = peers[cellsOf(added).indexOf(cell)];
+    const model = peer?.name === "w:p" ? peer : empty!;
+    const isNumbered = listReaderOf(state)(model)?.kind === "numbered";
+    const runs = isNumbered ? withoutNumber(texts[index]!) : texts[index]!;
+    const text = runs.map((run) => run.text).join("");
+    return { paragraph: paragraphLike(model, text, editing), runs };
+  });
+  const filled = mapWithin(added, (cell) => {
+    const written = paragraphs[shown.indexOf(cell)];
+    return written ? mapWithin(cell, () => written.paragraph) : cell;
+  });
+  return { table: mapWithin(widened, (row) => (row === added ? filled : row)), paragraphs };
+}
+
+/** "4.", "(b)" or "{#4}", as it stands in front of a text or alone. */
+const OPENING_NUMBER = /^\s*(?:\{#[^{}]*\}|\(?\w{1,5}[.)]|\d+$)\s*/;
+
+/** The text of a cell that has a number already. */
+function withoutNumber([first, ...rest]: readonly WrittenRun[]): readonly WrittenRun[] {
+  return first ? [{ ...first, text: first.text.replace(OPENING_NUMBER, "") }, ...rest] : [];
+}
