@@ -271,6 +271,12 @@ describe.each(ROUTES)("%s", (route) => {
     ]);
   });
 
+  test("a cell is emptied, as it can't be removed", async () => {
+    const document = await opened(table([[" 1. Ten  each ", "Bolts"]]), {}, route);
+    expect(await document.editBlock(await idOf(document, "Ten"), "")).toMatchObject({ count: 1 });
+    expect(await textsOf(document)).toEqual(["", "Bolts"]);
+  });
+
   test("cells are filled, reworded and added to; blocks are removed", async () => {
     const body = [paragraph("Intro"), table([["Bolts", ""]]), paragraph("End")];
     const document = await opened(body, {}, route);

@@ -1,6 +1,6 @@
 // The edits that name blocks by id. Each resolves its ids on a fresh read and sends one block operation.
 import type { AddressedElement } from "@kyr/docx-model/addressing.ts";
-import type { BlockRange } from "@kyr/docx-model/draft.ts";
+import type { BlockRange, WrittenBlock } from "@kyr/docx-model/draft.ts";
 import { languageOf } from "@kyr/node-kit/prose.ts";
 import type { BlockAnchor, BlockOp, InsertOp, RowsOp } from "./block-ops.ts";
 import {
@@ -123,14 +123,19 @@ export async function editBlock(
   }
   const expected = await document.textAt(path, options);
   assertNoPageField(id, text, expected);
-  const line = parseEditLine(withOwnAsterisks(markdown, expected));
-  const fill = expected === "" ? line.runs : null;
-  const hunks = fill ? [] : wordHunks(expected, withEdgesOf(expected, line.runs), raised);
+  // A cell can't be removed, so it can be emptied.
+  const isEmptied = kind === "cell" && markdown.trim() === "";
+  const line = isEmptied ? NO_TEXT : parseEditLine(withOwnAsterisks(markdown, expected));
+  const fill = expected === "" && !isEmptied ? line.runs : null;
+  const written = isEmptied ? [] : withEdgesOf(expected, line.runs);
+  const hunks = fill ? [] : wordHunks(expected, written, raised);
   const style = options.style ?? line.style;
   const op = { op: "edit", target: { path, expected }, hunks, fill, style } as const;
   const count = hunks.length > 0 || fill || style ? await document.runBlockOp(op, options) : 0;
   return { count, blocks: await summariesAt(document, [path]) };
 }
+
+const NO_TEXT: WrittenBlock = { style: null, list: null, runs: [] };
 
 /** A page field is read as "[page count]", where the plain text has its number. */
 function assertNoPageField(id: string, shown: string, plain: string): void {

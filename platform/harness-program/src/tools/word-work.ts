@@ -53,7 +53,7 @@ export const WORD_WORK = {
   ) {
     const options = { ...changeOptions(args), style: args.style };
     const { text: old } = resolveId(await document.elementsNow(), args.id);
-    const written = await withoutWhatReadAdds(document, args.id, args.text);
+    const written = args.text.trim() && (await withoutWhatReadAdds(document, args.id, args.text));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
     const result = await document.editBlock(args.id, text, options);
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
