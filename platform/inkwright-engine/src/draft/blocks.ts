@@ -1,4 +1,4 @@
-import { deleteBlocks, insertBlocks, newParagraph } from "../edits/blocks.ts";
+import { deleteBlocks, deleteRows, insertBlocks, newParagraph } from "../edits/blocks.ts";
 import { withKeptComments } from "../edits/comments.ts";
 import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
 import { addList, joinListChange, listItemChange, restartList } from "../edits/lists.ts";
@@ -13,7 +13,7 @@ import {
   withLook,
 } from "../edits/look.ts";
 import { withoutOrphanedNotes } from "../edits/notes.ts";
-import { updateElement } from "../edits/rewrite.ts";
+import { type Replacement, updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
 import { insertTable } from "../edits/tables.ts";
 import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
@@ -63,12 +63,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
     checkPosition(at, blocks().length - 1);
     const block = blocks()[at]!;
     const keys = new Set([block, ...companionsOf(block)].map(({ key }) => key));
-    workspace.update((state) => {
-      const shorter = updateElement(state, reference.element.key, (container) =>
-        deleteBlocks(container, keys, editing),
-      );
-      return withKeptComments(state, withoutOrphanedNotes(state, shorter));
-    });
+    shorten(workspace, reference, (container) => deleteBlocks(container, keys, editing));
   }
 
   const handle: Container = {
@@ -139,6 +134,18 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
   return handle;
 }
 
+/** Deletes something in an element, with the notes that belong to it. */
+function shorten(
+  workspace: Workspace,
+  { element }: Reference,
+  change: (current: XmlElement) => Replacement,
+): void {
+  workspace.update((state) => {
+    const shorter = updateElement(state, element.key, change);
+    return withKeptComments(state, withoutOrphanedNotes(state, shorter));
+  });
+}
+
 /** The handle of a paragraph. */
 export function paragraphHandle(workspace: Workspace, reference: Reference): Paragraph {
   return {
@@ -175,6 +182,13 @@ function tableHandle(workspace: Workspace, reference: Reference): Table {
   return {
     type: "table",
     rows: () => rowsOf(workspace.read(reference)).map((row) => rowHandle(workspace.refer(row))),
+    removeRow(at) {
+      checkPosition(at, rowsOf(workspace.read(reference)).length - 1);
+      const { key } = rowsOf(workspace.read(reference))[at]!;
+      shorten(workspace, reference, (table) =>
+        deleteRows(table, new Set([key]), workspace.editing),
+      );
+    },
     addRow(at, texts) {
       const table = workspace.read(reference);
       checkPosition(at, rowsOf(table).length);

@@ -296,6 +296,21 @@ test("a paragraph between two tables is only emptied, and a note goes with its r
   expect((await markupOf(document, "footnotes")).match(/id="\d"/g)).toEqual(['id="3"']);
 });
 
+test("a row of a table is removed with its notes", async () => {
+  const rows = [
+    ["a", "b"],
+    [paragraph(["c", noteReference(2)]), "d"],
+    ["e", "f"],
+  ];
+  const document = await openFixture([table(rows), paragraph("g")], { footnotes: note(2, "x") });
+  await edit(document, (draft) => {
+    const [block] = draft.body().content().blocklevels();
+    if (block?.type === "table") block.removeRow(1);
+  });
+  expect(await textsOf(document)).toEqual(["a", "b", "e", "f", "g"]);
+  expect(await markupOf(document, "footnotes")).not.toContain('id="2"');
+});
+
 test("a style is found by id, then by name, or else defined", async () => {
   const styles =
     '<w:style w:type="paragraph" w:styleId="Overskrift1"><w:name w:val="heading 1"/></w:style>';

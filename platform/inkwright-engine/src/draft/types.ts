@@ -136,6 +136,7 @@ export interface Table {
   rows(): { cells(): Container[] }[];
   /** Inserts a row that looks like its neighbours, with a text for each cell that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
+  removeRow(at: number): void;
 }
 
 /**
