@@ -321,6 +321,14 @@ test("hidden text is not copied", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toBe(texts[0]);
 });
 
+test("a card says what is left of a change from which another author has deleted", async () => {
+  const sixty = inserted([deleted("sixty", { id: 4, author: "Bob" })], ann(3));
+  const { root } = await mountEditor(
+    docxOf(paragraph(["in ", deleted("thirty", ann(2)), sixty, " days"])),
+  );
+  await expect.poll(() => root.querySelector(".summary")?.textContent).toBe("Deleted thirty");
+});
+
 test("cards accept, reject, reply, edit, resolve and delete", async () => {
   const { document } = await mountEditor(REVIEWED, "review");
   const threads = async () =>

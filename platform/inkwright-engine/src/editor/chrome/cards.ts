@@ -126,7 +126,8 @@ function heading(
 }
 
 function changeContent(changes: readonly Change[], context: CardContext): (HTMLElement | string)[] {
-  const [first, second] = changes as [Change, Change?];
+  // Another author may have deleted all that was inserted.
+  const [first = changes[0]!, second] = changes.filter(({ preview }) => preview.trim() !== "");
   const revisions = changes.flatMap((change) => change.revisions);
   const buttons = [
     button("accept", "Accept", context, () => decide(context.session, "accept", revisions)),
