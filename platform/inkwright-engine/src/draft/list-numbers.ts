@@ -1,5 +1,4 @@
-import { continuesMerge } from "../edits/merges.ts";
-import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { type ListItem, labelCounter, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import type { PackageState } from "../package/package.ts";

@@ -2,9 +2,8 @@
 import { mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { paragraphLike } from "../edits/look.ts";
-import { continuesMerge } from "../edits/merges.ts";
 import { insertRow } from "../edits/tables.ts";
-import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";

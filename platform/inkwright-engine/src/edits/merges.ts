@@ -1,16 +1,7 @@
-import { cellsOf, rowsOf } from "../model/blocks.ts";
+import { cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { propertyValue, valued, withProperty } from "../model/properties.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
 import { transformed } from "./rewrite.ts";
-
-/** Whether a cell belongs to a vertical merge that began above it. */
-export function continuesMerge(cell: XmlElement): boolean {
-  const properties = child(cell, "w:tcPr");
-  return (
-    child(properties, "w:vMerge") !== undefined &&
-    propertyValue(properties, "w:vMerge") !== "restart"
-  );
-}
 
 /**
  * Repairs a table that has lost rows of `old`. A vertical merge that began in a lost row restarts

@@ -1,9 +1,8 @@
-import { cellsOf, rowsOf } from "../model/blocks.ts";
+import { cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { isOnIn, type Layers, layersNamed, propertyIn, valueIn } from "../model/layers.ts";
 import { columnsIn, isTrue, propertyValue, twipsOf } from "../model/properties.ts";
 import type { StyleSheet } from "../model/styles.ts";
 import { child, childrenNamed, type XmlElement } from "../xml/tree.ts";
-import { continuesMerge } from "./merges.ts";
 
 /** A cell with its place in the table's grid. */
 export interface PlacedCell {

@@ -1,4 +1,4 @@
-import { blocksOf, cellsOf, rowsOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import {
   markPropertiesOf,
   twipsOf,
@@ -21,7 +21,6 @@ import type { Editing } from "./editing.ts";
 import { formatMark, formatParagraph, visibleLook, withMissing } from "./formatting.ts";
 import { rangeMarkersIn } from "./joins.ts";
 import { fontOf } from "./look.ts";
-import { continuesMerge } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 
 /** The size of a new table. */

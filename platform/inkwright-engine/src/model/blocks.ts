@@ -1,4 +1,5 @@
 import { cached, child, type XmlElement } from "../xml/tree.ts";
+import { propertyValue } from "./properties.ts";
 
 /** Elements that group blocks, rows or cells without being one. */
 export const BLOCK_WRAPPERS: ReadonlySet<string> = new Set([
@@ -30,6 +31,15 @@ export const rowsOf = cached((table: XmlElement): readonly XmlElement[] =>
 export const cellsOf = cached((row: XmlElement): readonly XmlElement[] =>
   collect(row, ({ name }) => name === "w:tc"),
 );
+
+/** Whether a cell belongs to a vertical merge that began above it. Such a cell is not shown. */
+export function continuesMerge(cell: XmlElement): boolean {
+  const properties = child(cell, "w:tcPr");
+  return (
+    child(properties, "w:vMerge") !== undefined &&
+    propertyValue(properties, "w:vMerge") !== "restart"
+  );
+}
 
 /**
  * The paragraphs under an element in reading order, including those in tables but not those in text

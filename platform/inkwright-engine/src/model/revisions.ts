@@ -1,7 +1,7 @@
 import { type PackageState, partXml } from "../package/package.ts";
 import { cached, child, descendants, elementsOf, type XmlElement } from "../xml/tree.ts";
 import type { Anchor } from "./anchors.ts";
-import { blocksOf, cellsOf, paragraphsOf, sectionOf } from "./blocks.ts";
+import { blocksOf, cellsOf, continuesMerge, paragraphsOf, sectionOf } from "./blocks.ts";
 import { textBoxesOf } from "./drawings.ts";
 import {
   bodyOf,
@@ -58,7 +58,7 @@ export interface Revision {
   readonly anchors: readonly Anchor[];
   /** The elements that record it. */
   readonly marks: readonly XmlElement[];
-  /** The paragraph in which it begins. */
+  /** The paragraph in which it begins, of those that are shown. */
   readonly paragraph: XmlElement | undefined;
   /** What it concerns besides text. A content control is inserted or deleted without its content. */
   readonly scope: "text" | "paragraph" | "row" | "control" | "style";
@@ -200,15 +200,16 @@ function propertyRevision(mark: XmlElement, paragraph: XmlElement | undefined): 
 }
 
 function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
-  const revision = begin(mark, paragraphsOf(owner)[0]);
+  const isRow = owner.name === "w:tr";
+  const cells = isRow ? cellsOf(owner) : [owner];
+  const shown = cells.find((cell) => !continuesMerge(cell)) ?? owner;
+  const revision = begin(mark, paragraphsOf(shown)[0]);
   if (!/(insertion|deletion)$/.test(revision.type))
     return propertyRevision(mark, revision.paragraph);
-  const isRow = owner.name === "w:tr";
   const textOfCell = (cell: XmlElement) =>
     paragraphsOf(cell)
       .map((each) => previewOf(piecesOf(each), revision.type))
       .join("\n");
-  const cells = isRow ? cellsOf(owner) : [owner];
   const preview = cells.map(textOfCell).join("\t");
   const paragraph =
     cells[0]?.name === "w:tc" && blocksOf(cells[0]).find(({ name }) => name === "w:p");

@@ -77,7 +77,9 @@ function extend(change: OpenChange, revision: Revision, { begin, end }: Extent):
 
 /** Where the paragraphs of these revisions start. Stories don't touch each other. */
 function startsFor(revisions: readonly Revision[], state: PackageState): Map<XmlElement, number> {
-  const wanted = new Set(revisions.flatMap(({ paragraph, holder }) => [paragraph, holder?.last]));
+  const wanted = new Set(
+    revisions.flatMap(({ paragraph, holder }) => [paragraph, holder?.paragraph, holder?.last]),
+  );
   const hasTextBoxes = revisions.some(({ story }) => story === "textbox");
   const starts = new Map<XmlElement, number>();
   let index = 0;
@@ -100,7 +102,7 @@ function extentOf(
   starts: ReadonlyMap<XmlElement, number>,
 ): Extent | undefined {
   if (!paragraph || (type !== "insertion" && type !== "deletion")) return undefined;
-  const start = starts.get(paragraph);
+  const start = starts.get(holder?.paragraph ?? paragraph);
   if (start === undefined) return undefined;
   const [text] = anchors;
   if (!holder) return text && { begin: start + text.begin, end: start + text.end };

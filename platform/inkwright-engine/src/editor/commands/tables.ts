@@ -2,7 +2,6 @@ import { containerOf, deleteRows } from "../../edits/blocks.ts";
 import { withKeptComments } from "../../edits/comments.ts";
 import type { Editing } from "../../edits/editing.ts";
 import { isStoryContainer, stillClosed } from "../../edits/joins.ts";
-import { continuesMerge } from "../../edits/merges.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { type Replacement, updateElement } from "../../edits/rewrite.ts";
 import {
@@ -12,7 +11,7 @@ import {
   insertTable,
   type TableSize,
 } from "../../edits/tables.ts";
-import { blocksOf, cellsOf, paragraphsOf, rowsOf } from "../../model/blocks.ts";
+import { blocksOf, cellsOf, continuesMerge, paragraphsOf, rowsOf } from "../../model/blocks.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { XmlElement } from "../../xml/tree.ts";
