@@ -63,6 +63,11 @@ export function isMinusOf(sign: Piece, amount: Piece): boolean {
   return /^[-−–]$/.test(sign.text) && areTouching(sign, amount);
 }
 
+/** Whether a piece is the hyphen of a word before it, which some programs draw by itself at a line's end. */
+export function isHyphenOf(word: Piece, sign: Piece): boolean {
+  return /^[-–]$/.test(sign.text) && /\p{L}$/u.test(word.text) && areTouching(word, sign);
+}
+
 export function isSignAfter({ text }: Piece): boolean {
   return /^[%)]$/.test(text);
 }

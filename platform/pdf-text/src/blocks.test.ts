@@ -302,6 +302,19 @@ test.each([
   expect(blocks.map((block) => block.text)).toEqual([text]);
 });
 
+test("a paragraph stays whole where the hyphens at its lines' ends were drawn by themselves", () => {
+  const line = "tions were met under all these condi";
+  const drawn = Array.from({ length: 5 }, (_, index) => {
+    const look = { angle: 0, size: 10, bounds: { x: 0, y: 0, width: 1, height: 1 } };
+    return [
+      { ...look, text: line, origin: [0, -12 * index] as [number, number], length: 200 },
+      { ...look, text: "-", origin: [200, -12 * index] as [number, number], length: 3 },
+    ];
+  });
+  const blocks = blocksOf(drawn.flat());
+  expect(blocks.map((block) => block.text)).toEqual([Array(5).fill(`${line}-`).join(" ")]);
+});
+
 test("the cells of a row in Hebrew are read from the right", () => {
   const bounds = { x: 0, y: 0, width: 1, height: 1 };
   const blocks = blocksOf(

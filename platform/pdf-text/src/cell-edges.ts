@@ -1,4 +1,4 @@
-import { hasFigures, isMinusOf, mayBeOneAmount } from "./amounts.ts";
+import { hasFigures, isHyphenOf, isMinusOf, mayBeOneAmount } from "./amounts.ts";
 import { type Line, type Piece, partsOf } from "./pieces.ts";
 import { cutWhere, type Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
@@ -61,7 +61,8 @@ function areInOneCell(before: Piece, next: Piece): boolean {
   const isRaised = Math.abs(before.size - next.size) > 0.15 * Math.max(before.size, next.size);
   const isSpace = !before.text.trim() || !next.text.trim();
   const isReplaced = before.isStruck && !next.isStruck && hasFigures([next]);
-  return before.font !== next.font || isRaised || isSpace || isReplaced || isMinusOf(before, next);
+  const isSign = isMinusOf(before, next) || isHyphenOf(before, next);
+  return before.font !== next.font || isRaised || isSpace || isReplaced || isSign;
 }
 
 /** Whether a part seems to be the thousands of an amount that goes on behind a space, as "2 939,17". */
