@@ -125,7 +125,7 @@ async function readLines(file: FoundFile, text: AsyncIterable<string>, range: Ra
   );
   const last = lastShown(portion, to);
   const span = `${spanOf("line", from, last)} of ${count}.${howToReadOn(portion, "line")}`;
-  const heading = `${file.name}, ${span} Cite lines like this: ${linesTarget(file.name, from, last)}`;
+  const heading = `${file.name}, ${span} Cite lines like this, and a single one as lines=${from}-${from}: ${linesTarget(file.name, from, last)}`;
   const end = portion.next ?? (to < count ? { from: to + 1, offset: 0 } : END);
   return { result: [heading, ...portion.lines].join("\n"), shown: { start, end } };
 }
