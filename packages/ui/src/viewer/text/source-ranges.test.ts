@@ -90,6 +90,36 @@ test.each([
   expect(citedLinesNow({ lines, shown: part }, text)).toEqual(found);
 });
 
+test("the lines of a passage that a search has shown are found among similar ones", () => {
+  const days = Array.from({ length: 40 }, (_, day) => [
+    `## Day ${day}`,
+    "",
+    "- The bank was dry, and the gauge stood still.",
+    `  - Sample F${day} was taken at noon.`,
+    "- The bank was wet, and the gauge stood still.",
+    "",
+  ]);
+  const text = days.flat().join("\n");
+  const lines = { start: 6 * 30 + 3, end: 6 * 30 + 5 };
+  // A search joins the lines.
+  const passage = days[30]!
+    .slice(2, 5)
+    .map((line) => line.trim())
+    .join(" ");
+  const found = (shown: string, now: string) =>
+    citedLinesNow({ lines, shown: { first: lines.start, text: shown } }, now);
+  const part = `[9 characters before] …${passage.slice(9, -9)}… [9 more characters]`;
+  for (const shown of [passage, part]) {
+    expect(found(shown, text)).toEqual(lines);
+    expect(found(shown, text.slice(0, text.indexOf("\n\n## Day 31")))).toEqual(lines);
+  }
+  const reworded = text.replace("Sample F30 was taken", "Sample F30 was drawn, as always,");
+  const moved = { start: lines.start + 2, end: lines.end + 2 };
+  for (const now of [text, reworded]) {
+    expect(found(passage, `# Notes\n\n${now}`)).toEqual(moved);
+  }
+});
+
 test("a cited line of which nothing is left isn't looked for at the text's end", () => {
   const lines = { start: 3, end: 3 };
   expect(citedLinesNow({ lines, shown: { first: 3, text: "Zinc" } }, DRAFT)).toEqual(lines);

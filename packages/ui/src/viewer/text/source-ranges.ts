@@ -112,12 +112,14 @@ export function citedLinesNow(
   text: string,
 ): LineRange | undefined {
   if (!lines || !shown) return lines;
-  const first = lineOfShown(shown, text);
+  const first = lineOfShown(shown, text) ?? lineOfPassage(shown, text);
   if (first !== undefined) {
     const moved = first - shown.first;
     return { start: lines.start + moved, end: lines.end + moved };
   }
   const old = `${AROUND}${shown.text}\n${AROUND}`;
+  // A search shows the lines of a passage as one.
+  const isJoined = shown.text.split("\n").length <= lines.end - shown.first;
   const lineNow = (line: number) => {
     // Within the line, as others may have been added right before it.
     const place = lineStart(old, line - shown.first + 1) + 1;
@@ -126,18 +128,27 @@ export function citedLinesNow(
     if (changes.length === 1) return line;
     const before = changes.filter(({ from }) => from < place);
     const now = before.reduce((sum, { from, to, insert }) => {
+      const left = Math.max(0, to - place);
       // Of several lines that were written anew, it is the one as far down as before.
       const isAmongOthers = old.slice(place, to).includes("\n");
       const share = isAmongOthers ? (place - from) / (to - from) : 1;
-      return sum + Math.round(insert.length * share) - (Math.min(to, place) - from);
+      const isInPassage = isJoined && !isAmongOthers;
+      const end = Math.round(insert.length * share) - (isInPassage ? left : 0);
+      return sum + Math.max(0, end) - (Math.min(to, place) - from);
     }, place);
-    return text.slice(0, now).split("\n").length;
+    return text.slice(0, isJoined ? lineStartNear(now, text) : now).split("\n").length;
   };
   const start = lineNow(lines.start);
-  // A search shows the lines of a passage as one.
-  const isJoined = shown.text.split("\n").length <= lines.end - shown.first;
   const end = isJoined ? start + lines.end - lines.start : lineNow(lines.end);
   return { start, end: Math.max(start, end) };
+}
+
+/** The nearest start of a line that isn't empty, as every passage begins with one. */
+function lineStartNear(place: number, text: string): number {
+  const before = text.lastIndexOf("\n", place - 1) + 1;
+  const after = text.indexOf("\n", place) + 1 || text.length;
+  const start = place - before < after - place ? before : after;
+  return start + text.slice(start).search(/\S|$/);
 }
 
 /** The line at which the text still has what the agent was shown, word for word; of several the nearest. */
@@ -151,6 +162,34 @@ function lineOfShown({ first, text: shown }: ShownLines, text: string): number |
     at = all.indexOf(piece, at + piece.length - 1);
   }
   return nearest < 0 ? undefined : all.slice(0, nearest).split("\n").length;
+}
+
+/** A search shows a long passage in part, and says how many characters are missing on each side. */
+const SHOWN_PASSAGE = /^(?:\[(\d+) characters before\] …)?(.*?)(… \[\d+ more characters\])?$/;
+
+/**
+ * The line at which the text still has a passage that a search has shown; of several the nearest. A search joins the
+ * lines of a passage by spaces, without what each begins and ends with.
+ */
+function lineOfPassage({ first, text: shown }: ShownLines, text: string): number | undefined {
+  const [, missing = "0", words, isCut] = SHOWN_PASSAGE.exec(shown) ?? [];
+  if (!words) return undefined;
+  // The empty one at the end gives the last line its end.
+  const lines = [...text.split("\n").map((line) => line.trim()), ""];
+  const joined = lines.join(" ");
+  const lineAt = new Map<number, number>();
+  let next = 0;
+  for (const [index, line] of lines.entries()) {
+    lineAt.set(next, index + 1);
+    next += line.length + 1;
+  }
+  let nearest: number | undefined;
+  for (let at = joined.indexOf(words); at >= 0; at = joined.indexOf(words, at + 1)) {
+    const line = lineAt.get(at - Number(missing));
+    if (line === undefined || !(isCut || lineAt.has(at + words.length + 1))) continue;
+    if (nearest === undefined || Math.abs(line - first) < Math.abs(nearest - first)) nearest = line;
+  }
+  return nearest;
 }
 
 /** Where a line begins, counted from 0, or else the text's end. */
