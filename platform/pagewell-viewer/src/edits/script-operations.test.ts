@@ -1,5 +1,6 @@
 import { PDFArray, PDFBool, PDFDict, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import {
   addAnnotation,
@@ -127,6 +128,27 @@ test("a text stays on its page and in its box, whatever its script", async () =>
     texts[2],
   ]);
   for (const { rects } of added) expect(rects[0]!.width).toBeLessThan(596 - rect.left);
+});
+
+test("other readers can draw all letters of Latin script, in texts and in fields", async () => {
+  const pdf = unopened(await alteredLease(addForm));
+  await pdf.setFields({ surname: "Żółć – 5\u00a0€" });
+  const text = "Zażółć gęślą 1\u202f234 zł\n(Příliš \\ größe)";
+  const rect = { left: 72, top: 20 };
+  await pdf.addAnnotations([{ type: "freeText", pageIndex: 0, rect, text }]);
+  const saved = pdf.export();
+  // With this entry, readers would draw the fields anew, and some lack these letters.
+  const { acroForm } = (await PDFDocument.load(saved)).getForm();
+  expect(acroForm.dict.has(PDFName.of("NeedAppearances"))).toBe(false);
+  const drawn = await withDocument(open, saved, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    return argsArray
+      .filter((_, index) => fnArray[index] === OPS.showText)
+      .map(([glyphs]) => glyphs.map((glyph: { unicode: string }) => glyph.unicode).join(""));
+  });
+  expect(drawn).toEqual(
+    expect.arrayContaining(["Żółć – 5 €", "Zażółć gęślą 1 234 zł", "(Příliš \\ größe)"]),
+  );
 });
 
 test("fields of every kind are listed and set, also where only the form may be changed", async () => {
