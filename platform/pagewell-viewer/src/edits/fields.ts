@@ -15,7 +15,7 @@ export interface FieldRecord {
   rect: PageRect;
   /** What the form's author calls the field. */
   label?: string;
-  /** The values that a radio group or a choice takes. */
+  /** The values that a radio group or a choice takes, as a choice shows them. */
   options?: string[];
   maxLength?: number;
   readOnly?: true;
@@ -38,7 +38,7 @@ interface Widget {
   exportValue?: string;
   buttonValue?: string | null;
   multiSelect?: boolean;
-  options?: { exportValue: string }[];
+  options?: { exportValue: string; displayValue: string }[];
   /** The widget's scripts, by the event that would run them. */
   actions: ReadonlyMap<string, unknown> | null;
 }
@@ -73,7 +73,10 @@ export async function planFieldValues(
     if (!field || fault) throw new Error(`The field "${name}" ${fault}. Nothing was changed.`);
     return field.widgets.map((widget): [string, Entry] => [
       widget.id,
-      { value: field.record.type === "radio" ? optionOf(widget) === value : value },
+      {
+        value:
+          field.record.type === "radio" ? optionOf(widget) === value : savedValue(widget, value),
+      },
     ]);
   });
   async function verify(written: PDFDocumentProxy): Promise<void> {
@@ -142,14 +145,29 @@ function stateOf(first: Widget, all: Widget[]): Pick<FieldRecord, "type" | "valu
   const values = [first.fieldValue ?? []].flat();
   if (first.fieldType === "Tx") return { type: "text", value: values[0] ?? "" };
   if (first.fieldType === "Ch") {
-    const options = (first.options ?? []).map(({ exportValue }) => exportValue);
-    return { type: "choice", value: first.multiSelect ? values : (values[0] ?? ""), options };
+    const options = first.options ?? [];
+    const shown = values.map(
+      (value) => options.find(({ exportValue }) => exportValue === value)?.displayValue ?? value,
+    );
+    return {
+      type: "choice",
+      value: first.multiSelect ? shown : (shown[0] ?? ""),
+      options: options.map(({ displayValue }) => displayValue),
+    };
   }
   const options = [...new Set(all.map(optionOf))];
   const chosen = all.find((widget) => widget.fieldValue === optionOf(widget));
   // Checkboxes of one name but different values exclude each other, like radio buttons.
   if (first.checkBox && options.length === 1) return { type: "checkbox", value: Boolean(chosen) };
   return { type: "radio", value: chosen ? optionOf(chosen) : "", options };
+}
+
+/** The value as the file has it: a choice that shows "Loan" may be saved as "2". */
+function savedValue({ options }: Widget, value: FieldValue): FieldValue {
+  if (typeof value === "boolean") return value;
+  const codeOf = (shown: string) =>
+    options?.find(({ displayValue }) => displayValue === shown)?.exportValue ?? shown;
+  return Array.isArray(value) ? value.map(codeOf) : codeOf(value);
 }
 
 function optionOf(widget: Widget): string {

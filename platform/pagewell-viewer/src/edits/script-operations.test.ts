@@ -175,6 +175,25 @@ test("a choice is saved as its list has it, because some readers compare the byt
   );
 });
 
+test("a choice is listed and set by the words that it shows, though the file has codes for them", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const codes = [
+      ["1", "Graz"],
+      ["2", "Linz"],
+    ].map((option) => option.map((text) => PDFString.of(text)));
+    pdf.getForm().getDropdown("city").acroField.dict.set(PDFName.of("Opt"), pdf.context.obj(codes));
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ city: "Linz" });
+  expect((await pdf.listFields()).at(-1)).toMatchObject({
+    value: "Linz",
+    options: ["Graz", "Linz"],
+  });
+  const saved = await PDFDocument.load(pdf.export());
+  expect(saved.getForm().getDropdown("city").getSelected()).toEqual(["2"]);
+});
+
 test("a ticked box brings the font of its mark where the form leaves the drawing to the reader", async () => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
