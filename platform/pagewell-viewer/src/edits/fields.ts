@@ -17,6 +17,8 @@ export interface FieldRecord {
   label?: string;
   /** The values that a radio group or a choice takes, as a choice shows them. */
   options?: string[];
+  /** Where the buttons of a radio group are, in the order of its options, whose names often say little. */
+  optionRects?: PageRect[];
   maxLength?: number;
   readOnly?: true;
   /** Whether the form would work the value out by a script. None of a PDF's scripts runs. */
@@ -118,11 +120,17 @@ async function readFields(document: PDFDocumentProxy): Promise<Map<string, Field
     [...groups].map(([name, group]) => {
       const { widget, pageIndex, rect } = group[0]!;
       const widgets = group.map((member) => member.widget);
+      const state = stateOf(widget, widgets);
       const record: FieldRecord = {
         name,
-        ...stateOf(widget, widgets),
+        ...state,
         pageIndex,
         rect,
+        ...(state.type === "radio" && {
+          optionRects: state.options!.map(
+            (option) => group.find((member) => optionOf(member.widget) === option)!.rect,
+          ),
+        }),
         ...(widget.alternativeText && { label: widget.alternativeText }),
         ...(widget.maxLen && { maxLength: widget.maxLen }),
         // Authors lock their totals, which then have to be entered here all the same.

@@ -157,7 +157,13 @@ test("fields of every kind are listed and set, also where only the form may be c
   expect(await unopened(pdf.export()).listFields()).toMatchObject([
     { name: "surname", type: "text", value: "Müller", maxLength: 12, pageIndex: 0 },
     { name: "agree", type: "checkbox", value: true },
-    { name: "plan", type: "radio", value: "monthly", options: ["monthly", "yearly"] },
+    {
+      name: "plan",
+      type: "radio",
+      value: "monthly",
+      options: ["monthly", "yearly"],
+      optionRects: [{ top: 347.5 }, { top: 367.5 }],
+    },
     { name: "city", type: "choice", value: "Linz", options: ["Graz", "Linz"] },
   ]);
   await pdf.setFields({ city: "" });
