@@ -2,8 +2,10 @@ import { areTouching, type Piece, partsOf } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
 const SIGNS = String.raw`(?:\p{Sc}|%|[-–−+()*<>≤≥\s]|[A-Z]{3}(?![A-Z]))*`;
+/** On a bank's statement, whether an amount is a credit or a debit; in German, "Haben" or "Soll". */
+const SIDE = "(?:CR|DR|Cr|Dr|H|S)?";
 const AMOUNT = new RegExp(
-  String.raw`^${SIGNS}(?:\d[\d.,:'’\s]*(?:–\s?\d[\d.,:]*)?${SIGNS}|[-–—]|n/a)$`,
+  String.raw`^${SIGNS}(?:\d[\d.,:'’\s]*(?:–\s?\d[\d.,:]*)?${SIGNS}${SIDE}|[-–—]|n/a)$`,
   "u",
 );
 /** A heading such as "€'000" says what amounts are counted in. */

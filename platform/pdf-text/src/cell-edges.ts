@@ -1,5 +1,5 @@
 import { hasFigures, isHyphenOf, isMinusOf, mayBeOneAmount } from "./amounts.ts";
-import { type Line, type Piece, partsOf } from "./pieces.ts";
+import { areTouching, type Line, type Piece, partsOf } from "./pieces.ts";
 import { cutWhere, type Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
 
@@ -9,6 +9,8 @@ const TOLERANCE = 0.05;
 const WIDEST_SPACE = 0.4;
 /** So many cells begin or end at a column's edge. */
 const MIN_CELLS = 2;
+/** In words. */
+const LONGEST_HEADING = 4;
 
 /**
  * Cuts pieces that are several cells, which may stand as close as words do. They were drawn apart, and are aligned
@@ -34,14 +36,27 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     if (leading.has(before)) return isEdge(ownEnds, before.right, size);
     if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;
     // The words of a text may be aligned with other words by chance.
-    if (!isFigure(before) && !isFigure(next)) return false;
+    if (!isFigure(before) && !isFigure(next))
+      return !areTouching(before, next) && isEdge(figureEnds, next.right, size);
     return (
       isEdge(starts, next.left, size) ||
       isEdge(ends, before.right, size) ||
       isEdge(ends, next.right, size)
     );
   };
-  return rows.map((row) => row.flatMap((piece) => cutWhere(piece, areApart)));
+  return rows.map((row) => {
+    const cells = row.flatMap((piece) => cutWhere(piece, areApart));
+    return row.length === 1 && isSentence(cells) ? [...row] : cells;
+  });
+}
+
+/** Whether the cells of a line without any wide gap are a text, whose words stand below a table's cells by chance. */
+function isSentence(cells: readonly Piece[]): boolean {
+  const figures = cells.filter((cell) => hasFigures([cell]));
+  const isLong = cells.some(
+    ({ text }) => text.split(" ", LONGEST_HEADING + 1).length > LONGEST_HEADING,
+  );
+  return isLong && figures.length < cells.length / 2;
 }
 
 /** Cuts lines with figures into their cells where two follow each other. Others may be running text. */

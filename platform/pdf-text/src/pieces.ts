@@ -44,7 +44,8 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
     const { text, origin, length, size, font, isStruck, seen, bounds, entry } = drawn;
     const left = origin[0] * cos + origin[1] * sin;
     const baseline = origin[0] * sin - origin[1] * cos;
-    const right = left + length;
+    // pdf.js counts a space that it adds to the width of the text before it.
+    const right = left + (/\s$/.test(text) ? edgesOf(drawn)[text.trimEnd().length]! : length);
     const places = { left, right, baseline, first: index, last: index, bounds };
     const run = { text, size, font, isStruck, seen, entry, ...places };
     const chain = chains.at(-1);
@@ -56,11 +57,10 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
   }
   const pieces = chains.map((runs) => {
     const text = textInReadingOrder(runs.map(({ text, left }) => ({ text, x: left })));
-    const piece = merged(runs, text);
-    if (runs.length > 1 && !runs.some(isRightToLeft)) {
-      const parts = trimmed(runs.map((run) => withoutSpaceAfter(run, texts[run.first]!)));
-      if (!areMonospacedWords(parts, texts)) piece.parts = parts;
-    }
+    if (runs.some(isRightToLeft)) return merged(runs, text);
+    const parts = trimmed(runs);
+    const piece = merged(parts, text);
+    if (parts.length > 1 && !areMonospacedWords(parts, texts)) piece.parts = parts;
     return piece;
   });
   for (const piece of pieces) if (piece.entry) piece.baseline = labelBaseline(piece, pieces);
@@ -96,12 +96,6 @@ function follows(before: Piece, run: Piece): boolean {
 function isCopy(a: Piece, b: Piece): boolean {
   const distance = Math.abs(a.left - b.left) + Math.abs(a.baseline - b.baseline);
   return distance < 0.1 * a.size && a.text.trim() === b.text.trim();
-}
-
-/** pdf.js counts a space that it adds to the width of the text before it. */
-function withoutSpaceAfter(run: Piece, drawn: DrawnText): Piece {
-  if (!/\s$/.test(drawn.text)) return run;
-  return { ...run, right: run.left + edgesOf(drawn)[drawn.text.trimEnd().length]! };
 }
 
 function trimmed(runs: readonly Piece[]): Piece[] {

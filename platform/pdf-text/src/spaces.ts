@@ -45,6 +45,8 @@ function isJustified(line: Line, nearby: readonly Line[]): boolean {
   const isNear = (a: number, b: number) => Math.abs(a - b) < 0.1 * first.size;
   const gaps = rest.map(({ left }, index) => left - line[index]!.right);
   if (line.some(({ entry }) => entry) || !gaps.every((gap) => isNear(gap, gaps[0]!))) return false;
+  // Amounts may stand at equal distances, and alone on a line where their label has two.
+  if (line.every((piece) => hasFigures([piece]))) return false;
   if (rest.every((piece) => beginsLikeOthers(piece, nearby))) return false;
   const isAsWide = ([piece]: Line) =>
     isNear(piece!.left, first.left) && isNear(piece!.right, line.at(-1)!.right);

@@ -1,4 +1,5 @@
 import { isAmount } from "./amounts.ts";
+import { textOfPieces } from "./block-text.ts";
 import { joined, type Piece, partsOf } from "./pieces.ts";
 
 /** What stands in each column of a row, from the left. An empty cell has no pieces. */
@@ -18,7 +19,7 @@ interface Column {
 }
 
 /** No printed table has more. */
-const MAX_COLUMNS = 100;
+export const MAX_COLUMNS = 100;
 /** In letter sizes: how far a cell reaches into its column at least, and the narrowest gap between two. */
 const MIN_OVERLAP = 0.1;
 const MIN_GAP = 0.4;
@@ -165,14 +166,19 @@ function withSidesJoined(columns: readonly Column[], headingCount: number): Colu
     column === columns[0]
       ? widthOf(column) > widthOf(columns[1]!)
       : isRightAligned(column, isAmount);
-  const areOne = (before: Column, column: Column) =>
+  // A heading in the middle of a wide column has nothing below it if the cells there begin at the left.
+  const isInMiddle = ({ cells, left, right }: Column, before: Column, next?: Column) =>
+    cells.length === 0 &&
+    spreadOf(before.cells, "left") < 1 &&
+    left + right - before.left < (next?.left ?? Infinity);
+  const areOne = (before: Column, column: Column, next?: Column) =>
     hasHeading(before)
       ? !hasHeading(column) && isRightAligned(column, beginsWithFigure)
-      : hasHeading(column) && !mayLackHeading(before);
+      : hasHeading(column) && (isInMiddle(column, before, next) || !mayLackHeading(before));
   const mixed: Column[] = [];
-  for (const column of columns) {
+  for (const [at, column] of columns.entries()) {
     const before = mixed.at(-1);
-    if (before?.rows.isDisjointFrom(column.rows) && areOne(before, column))
+    if (before?.rows.isDisjointFrom(column.rows) && areOne(before, column, columns[at + 1]))
       mixed[mixed.length - 1] = united(before, column);
     else mixed.push(column);
   }
@@ -185,11 +191,14 @@ function widthOf({ left, right }: Column): number {
 
 /** Whether cells don't begin below each other. Where all have one width, `isSo` tells it for each of them. */
 function isRightAligned({ cells }: Column, isSo: (cell: Piece) => boolean): boolean {
-  const [lefts, rights] = (["left", "right"] as const).map((side) => {
-    const places = cells.map((cell) => cell[side]).sort((a, b) => a - b);
-    return places.at(-1)! - places[0]!;
-  });
-  return Math.max(lefts!, rights!) < 1 ? cells.every(isSo) : rights! < lefts! + 1;
+  const [lefts, rights] = [spreadOf(cells, "left"), spreadOf(cells, "right")];
+  return Math.max(lefts, rights) < 1 ? cells.every(isSo) : rights < lefts + 1;
+}
+
+/** How far apart the edges of cells lie. */
+function spreadOf(cells: readonly Piece[], side: "left" | "right"): number {
+  const places = cells.map((cell) => cell[side]).sort((a, b) => a - b);
+  return places.length > 0 ? places.at(-1)! - places[0]! : 0;
 }
 
 /** As amounts do, and also years, dates and "10 years". */
@@ -218,15 +227,16 @@ function headingsOf(rows: readonly Row[], columns: readonly Column[]): Cells {
     const next = columns.findIndex(({ left }) => left > piece.left);
     for (const place of below.length > 0 ? below : [next - 1, next]) headings[place]?.push(piece);
   }
-  const names = headings.map((cell) => cell.at(-1)?.text);
-  const shared = rows
-    .slice(0, -1)
-    .flat()
-    .filter((piece) => headings.every((cell) => cell.at(-1) !== piece));
+  const most = Math.max(...rows.map(({ length }) => length));
+  const main = rows.findIndex(({ length }) => length === most);
+  const shared = rows.slice(0, main).flat();
+  const names = headings.map((cell) =>
+    textOfPieces(cell.filter((piece) => !shared.includes(piece))),
+  );
   return headings.map((cell, place) => {
     // Columns with the same name are told apart by the headings above, each of which has one of them.
     const alike = names.flatMap((name, at) => (name === names[place] ? at : []));
-    const isUnclear = cell.length === 1 && alike.length > 1;
+    const isUnclear = names[place] && alike.length > 1;
     if (!isUnclear || shared.length === 0 || shared.includes(cell[0]!)) return cell;
     const distance = (piece: Piece) => distanceOf(piece, columns[place]!);
     const nearest = shared.reduce((a, b) => (distance(b) < distance(a) ? b : a));

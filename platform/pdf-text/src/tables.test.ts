@@ -816,3 +816,125 @@ test("headings as close as words are apart from the row that lies as near as lin
     "Haemoglobin | 11.2 | g/dL | 12.0 – 15.5 | L",
   ]);
 });
+
+test("each balance stands below its heading, also if it says on which side it is", async () => {
+  const rows = [
+    { cells: ["Date", "Details", "Balance"], isBold: true },
+    { cells: ["", "Brought forward", "4,412.29 CR"] },
+    { cells: ["05/03/2026", "Rent", "310.00 DR"] },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 140],
+    ["right", 400],
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "Date | Details | Balance",
+    "(Date | Details | Balance)",
+    "| Brought forward | 4,412.29 CR",
+    "05/03/2026 | Rent | 310.00 DR",
+  ]);
+});
+
+test("amounts at equal distances stay apart where they have a line to themselves", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 250],
+    ["right", 300],
+    ["right", 350],
+    ["left", 380],
+  ];
+  const rows = [
+    { cells: ["Item", "2024", "2025", "2026", "Remarks"], isBold: true },
+    { cells: ["Rent", "13,246", "18,108", "47,549", ""] },
+    { cells: ["New nets for the", "", "", "", "decided in the"] },
+    { cells: ["", "32,481", "32,868", "31,433", ""], step: 6 },
+    { cells: ["training", "", "", "", "meeting"], step: 6 },
+    { cells: ["Prizes", "1,634", "35,113", "49,386", ""] },
+  ];
+  expect((await shownOf(rows, columns)).slice(2)).toEqual([
+    "Rent | 13,246 | 18,108 | 47,549 |",
+    "New nets for the training | 32,481 | 32,868 | 31,433 | decided in the meeting",
+    "Prizes | 1,634 | 35,113 | 49,386 |",
+  ]);
+});
+
+test("a table has its own headings, even if these nearly touch and another one stands above", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 200],
+    ["right", 245],
+    ["right", 300],
+  ];
+  const next: Column[] = [
+    ["left", 60],
+    ["right", 169],
+    ["right", 234],
+  ];
+  const rows = [
+    { cells: ["Earnings", "Hours", "Rate", "Amount"], isBold: true },
+    { cells: ["Overtime", "15.18", "14.82", "454.97"] },
+    { cells: ["Gross pay", "", "", "4,887.22"] },
+    { cells: ["Deductions"], isBold: true, step: 24 },
+    { cells: ["Deduction", "This month", "Year to date"], columns: next, isBold: true, step: 20 },
+    { cells: ["Income tax", "37.38", "8,300.90"], columns: next },
+    { cells: ["Student loan", "753.82", "6,460.85"], columns: next },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.slice(-3)).toEqual([
+    "(Deduction | This month | Year to date)",
+    "Income tax | 37.38 | 8,300.90",
+    "Student loan | 753.82 | 6,460.85",
+  ]);
+});
+
+test("headings of several lines have the one above them, which stands between two columns", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 250],
+    ["right", 320],
+    ["right", 390],
+    ["right", 460],
+  ];
+  const groups: Column[] = [
+    ["middle", 270],
+    ["middle", 410],
+  ];
+  const rows = [
+    { cells: ["Group", "Company"], columns: groups },
+    { cells: ["", "2025", "2024", "2025", "2024"] },
+    { cells: ["", "£’000", "£’000", "£’000", "£’000"], step: 12 },
+    { cells: ["Paper bag", "7.35", "6.09", "36.66", "30.10"] },
+    { cells: ["Tape", "3.71", "2.57", "29.30", "21.00"] },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.slice(-3)).toEqual([
+    "(| Group 2025 £’000 | Group 2024 £’000 | Company 2025 £’000 | Company 2024 £’000)",
+    "Paper bag | 7.35 | 6.09 | 36.66 | 30.10",
+    "Tape | 3.71 | 2.57 | 29.30 | 21.00",
+  ]);
+});
+
+test("a sentence below a table gets no mark, even if a number in it ends where a column does", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 250],
+    ["right", 330],
+  ];
+  const words: Column[] = [
+    ["right", 236.1],
+    ["right", 250],
+    ["left", 252.8],
+  ];
+  const rows = [
+    { cells: ["Item", "2024", "2025"], isBold: true },
+    { cells: ["Rent", "13,246", "18,108"] },
+    { cells: ["Prizes", "1,634", "35,113"] },
+    {
+      cells: ["At the meeting in the small hall all", "14", "members voted for it."],
+      columns: words,
+    },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.at(-1)).toBe("At the meeting in the small hall all 14 members voted for it.");
+});

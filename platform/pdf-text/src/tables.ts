@@ -11,7 +11,7 @@ import { withCellsApart } from "./cell-edges.ts";
 import { overlap } from "./cells.ts";
 import { afterSpace, joined, merged, type Piece, partsOf, readsOn } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
-import { type Cells, cutAtGaps, inColumns, type Row } from "./table-columns.ts";
+import { type Cells, cutAtGaps, inColumns, MAX_COLUMNS, type Row } from "./table-columns.ts";
 import { withTurnedHeadings } from "./turned-headings.ts";
 
 /** A row of a table. */
@@ -42,7 +42,7 @@ export function tableRows(
   const rows = stacks.map((row, index) => {
     const [lines, ...others] = row;
     if (others.length > 0 || lines!.length === 1)
-      return withSigns(row.flat().flatMap(cutAtFigures));
+      return withSigns(row.flatMap(withFigureJoined).flatMap(cutAtFigures));
     return isLabelBelow(lines!, stacks[index - 1])
       ? [merged(lines!, textOfPieces(lines!))]
       : PARAGRAPH;
@@ -62,6 +62,17 @@ const PARAGRAPH: Row = [];
 function isLabelBelow(lines: readonly Piece[], row: Stacks = []): boolean {
   const next = row[1]?.[0];
   return next !== undefined && lines.every(({ right }) => right < next.left);
+}
+
+/** Joins the lines of a cell if its figure has one to itself, as "CHF" above "12.50" or "Price from" above "10". */
+function withFigureJoined(lines: readonly Piece[]): readonly Piece[] {
+  const [figure, ...words] = lines.toReversed();
+  const isOne =
+    words.length > 0 &&
+    isAmount(figure!) &&
+    !hasFigures(words) &&
+    lines.every(({ baseline }, at) => at === 0 || baseline > lines[at - 1]!.baseline);
+  return isOne ? [merged(lines, textOfPieces(lines))] : lines;
 }
 
 /** Amounts and years are cells of their own, however close they stand to what is before them. */
@@ -100,7 +111,8 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
     }
     if (row === PARAGRAPH) continue;
     const hasAmounts = row.some(isAmount);
-    if (open?.hasAmounts && !hasAmounts && areHeadings(row, above)) open = undefined;
+    const isNextTable = open?.hasAmounts && !hasAmounts && areHeadings(row, above, rows[index + 1]);
+    if (isNextTable) open = undefined;
     // Headings that nearly touch are still one piece.
     if (!open && (row.length > 1 || partsOf(row[0]!).length > 2)) {
       open = { start: index, end: index, hasAmounts };
@@ -121,8 +133,9 @@ function stepBetween(above: Row, row: Row): number {
 }
 
 /** Whether a row without amounts begins another table, below a title or in another font. */
-function areHeadings(row: Row, above: Row): boolean {
-  return row.length > 1 && (isTitle(above) || fontOf(row) !== fontOf(above));
+function areHeadings(row: Row, above: Row, below: Row | undefined): boolean {
+  const isRow = row.length > 1 || areAbove(partsOf(row[0]!), below);
+  return isRow && (isTitle(above) || fontOf(row) !== fontOf(above));
 }
 
 function isTitle(row: Row): boolean {
@@ -148,11 +161,16 @@ function tableIn(stretch: readonly Row[], turned: readonly Piece[]): (TableRow |
   return [...Array(start).fill(undefined), ...tableOf(rows.slice(start), turned)];
 }
 
-/** Whether each of these stands above a cell of its own, and there are three or more. */
+/** Whether these stand above three cells or more, and none above two or beside another one above the same. */
 function areAbove(parts: readonly Piece[], cells: Row = []): boolean {
-  const isAbove = ({ left, right }: Piece, at: number) =>
-    left > (cells[at - 1]?.right ?? -Infinity) && right < (cells[at + 1]?.left ?? Infinity);
-  return parts.length > 2 && parts.length === cells.length && parts.every(isAbove);
+  if (parts.length > MAX_COLUMNS) return false;
+  const below = parts.map((part) => cells.filter((cell) => overlap(part, cell)));
+  const found = below.flat();
+  return (
+    found.length > 2 &&
+    new Set(found).size === found.length &&
+    below.every(({ length }) => length < 2)
+  );
 }
 
 /** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */

@@ -143,3 +143,24 @@ test("a year that is the second line of a date begins no row", async () => {
     table.map((row) => row.join(" | ").replaceAll("\n", " ")),
   );
 });
+
+test("a figure that has a line to itself belongs to the words above it", async () => {
+  const table = [
+    ["Article", "Unit", "Price from\n1", "Price from\n10", "Price from\n50"],
+    ["Paper bag", "each", "CHF\n7.35", "CHF 6.09", "CHF\n36.66"],
+    ["Tape, roll of\n50 metres", "roll", "CHF 3.71", "CHF\n2.57", "CHF 29.30"],
+  ];
+  let top = 80;
+  const lines = table.flatMap((row) => {
+    const cells = row.map((cell) => cell.split("\n"));
+    const drawn = cells.flatMap((texts, column) =>
+      texts.map((text, at) => ({ text, x: COLUMNS[column]!, y: top + LINE_STEP * at })),
+    );
+    top += 4 + LINE_STEP * Math.max(...cells.map(({ length }) => length));
+    return drawn;
+  });
+  const [page] = await withPdf(await samplePdf([lines]), readPages);
+  const rows = table.map((row) => row.join(" | ").replaceAll("\n", " "));
+  expect(page!.blocks.map(({ shown }) => shown)).toEqual(rows);
+  expect(page!.blocks.map(({ columns }) => columns)).toEqual(["", rows[0], rows[0]]);
+});

@@ -79,7 +79,8 @@ function tablesIn(lines: readonly Line[]): Table[] {
 function isBelowHeadings(lines: readonly Line[], index: number): boolean {
   const [headings = [], row] = [lines[index - 1], lines[index]!];
   if (Math.min(headings.length, row.length) < 2) return false;
-  if (headings.some(isAmount) || !row.some(isAmount)) return false;
+  const isOwnAmount = (piece: Piece) => isAmount(piece) && !goesOn(piece, index, lines);
+  if (headings.some(isAmount) || !row.some(isOwnAmount)) return false;
   const hasHeading = (amount: Piece, place: number) => {
     const start = (row[place - 1]?.right ?? -Infinity) - NARROWEST_SPACE * amount.size;
     return headings.flatMap(partsOf).some(({ left }) => left > start && left < amount.right);
@@ -96,7 +97,18 @@ function isRowWithAmounts(line: Line, index: number, lines: readonly Line[]): bo
   if (others.length === 0 || others.length >= MAX_COLUMNS) return false;
   // In a narrow column, "01/03/" stands above "2026".
   const isBroken = lines[index - 1]?.[0]?.text.endsWith("/");
-  return (isYearOrDate(first!) && !isBroken) || hasFigures(others);
+  const isFigure = (piece: Piece) => hasFigures([piece]) && !goesOn(piece, index, lines);
+  return (isYearOrDate(first!) && !isBroken) || others.some(isFigure);
+}
+
+/** Whether a figure is the second line of a cell, as "12.50" below "CHF" or "10" below "Price from". */
+function goesOn(figure: Piece, index: number, lines: readonly Line[]): boolean {
+  const above = lines
+    .slice(Math.max(0, index - 2), index)
+    .flat()
+    .find(({ last }) => last === figure.first - 1);
+  if (!above || hasFigures([above]) || !overlap(above, figure)) return false;
+  return figure.baseline - above.baseline < MAX_LINE_STEP * figure.size;
 }
 
 /** The first line below a row, or above it, that can't belong to the same table. */
