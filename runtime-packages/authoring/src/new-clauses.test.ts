@@ -131,6 +131,19 @@ const CONTRACTS = {
       styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
+  annexes: [
+    [
+      paragraph("Terms"),
+      paragraph([run("Annex A", "<w:b/>")], HEADING_LOOK),
+      paragraph("A.1\tOak chairs", INDENT),
+      paragraph("Signed"),
+    ],
+    {},
+  ],
+  will: [
+    [item("I leave Ann my house."), item("I leave Bob my boat.")],
+    { numbering: numbering(["upperRoman", "%1."]) },
+  ],
   pointsNumberedLikeClauses: [
     [
       item("Work"),
@@ -397,6 +410,14 @@ test.each<
     ["3 It is taxed.", "3 Rest", "1 It is short.", "2 It is paid."],
     ["low", "Pay", "low", "low"],
   ],
+  [
+    "annexes",
+    "chairs",
+    "A.2 Oak beds\n**Annex B**\nB.1 Delivery",
+    ["A.2\tOak beds", "Annex B", "B.1\tDelivery"],
+    ["chairs", "Annex A", "chairs"],
+  ],
+  ["will", "house", "II. I leave Tom my hat.", ["II I leave Tom my hat."], ["house"]],
   ["pointsNumberedLikeClauses", "hard", "2. It is fun.", ["2 It is fun."], ["hard"]],
   ["points", "firm", "1(a)(ii) is not his.", ["1(a)(ii) is not his."], []],
   ["points", "firm", "(i) and (ii) are his.", ["(i) and (ii) are his."], []],

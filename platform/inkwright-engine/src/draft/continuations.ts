@@ -25,9 +25,12 @@ interface Possible extends Omit<Continuation, "opening"> {
 const MAY_BE_NUMBERED =
   /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.()]|[IVXL]+(?:\s|$)))/u;
 
-/** What opens a sentence about another clause: "§ 2 Abs. 1 applies", "Article 3(1) applies", "(a) and (b) apply". */
+/**
+ * What opens a sentence about another clause: "§ 2 Abs. 1 applies", "Article 3(1) applies", "(a) and (b) apply"; not
+ * "II. I agree".
+ */
 const REFERENCE =
-  /^\s*(?:(?:\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:[(,]|\s+(?:\p{Ll}|\p{L}+\.?\s\d))|\S{0,9}\(\w{1,4}\)\s\p{L}{1,4}\s\S{0,9}\(\w{1,4}\)\s)/u;
+  /^\s*(?:(?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:[(,]|\s+(?:\p{Ll}|\p{L}+\.?\s\d))|\S{0,9}\(\w{1,4}\)\s\p{L}{1,4}\s\S{0,9}\(\w{1,4}\)\s)/u;
 /** The same, if that clause exists. "2.2(b) his heirs;" may also be a new one. */
 const REFERENCE_TO_POINT = /^\s*\d[\d.]*\s?(?:\(\w{1,4}\))+\s+\p{Ll}/u;
 
@@ -94,7 +97,7 @@ function continuationIn(
   // "3.", "3)" and "(3)" may all come next, but one of them is written so.
   const least = Math.min(...found.map(({ difference }) => difference));
   const [first, ...others] = found.flatMap((each) => (each.difference === least ? each.place : []));
-  if (!first) return null;
+  if (!first) return level === undefined ? typedLikeAnother(state, container, at, text) : null;
   // Where both the clauses and their points are 1, 2 and 3, a title is a clause, and a sentence a point.
   const peerOf = ({ from }: Continuation) => blocksOf(container)[from]!;
   const listOf = (each: Continuation) => listReaderOf(state)(peerOf(each))?.numId;
@@ -105,6 +108,30 @@ function continuationIn(
   const place = (isOfLevels && other) || first;
   if (place.replaces && REFERENCE_TO_POINT.test(text) && isRunningText(text)) return null;
   return { ...place, replaces: place.replaces && !isOfInnerList(container, place.typed) };
+}
+
+/** A typed number that comes after none, such as the "C.1" of a new annex, looks like the nearest of its form. */
+function typedLikeAnother(
+  state: PackageState,
+  container: XmlElement,
+  at: number,
+  text: string,
+): Continuation | null {
+  const typed = typedIn(text);
+  const form = formOfNumber(text);
+  if (!typed || form === "1") return null;
+  const blocks = blocksOf(container);
+  const isPeer = (block: XmlElement) =>
+    block.name === "w:p" && !listReaderOf(state)(block) && formOfNumber(liveTextOf(block)) === form;
+  const above = blocks.slice(0, at).findLastIndex(isPeer);
+  const from = above < 0 ? blocks.findIndex(isPeer) : above;
+  if (from < 0) return null;
+  const number = typed.head + typed.last;
+  const { gap } = typedIn(liveTextOf(blocks[from]!))!;
+  // The other one may stand alone on its line.
+  const written = number + (/\S$|^$/.test(gap) ? typed.gap.trimEnd() : typed.gap);
+  const place = { from, level: null, replaces: false, restarts: false };
+  return { ...place, opening: written.length, typed: number + gap };
 }
 
 /**
@@ -323,7 +350,7 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 
 /** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
 const TYPED =
-  /^\s*((?:\p{L}{2,}\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
+  /^\s*((?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?|\p{Lu}\.(?=\d))?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
 
 /** The parts of a number that is typed, as `TYPED` has them. */
 interface TypedNumber {
