@@ -131,6 +131,7 @@ const CONTRACTS = {
       styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
+  requirements: [[paragraph("REQ-1\tThe pump starts.", INDENT), paragraph("3. Valves")], {}],
   annexes: [
     [
       paragraph("Terms"),
@@ -416,6 +417,20 @@ test.each<
     "A.2 Oak beds\n**Annex B**\nB.1 Delivery",
     ["A.2\tOak beds", "Annex B", "B.1\tDelivery"],
     ["chairs", "Annex A", "chairs"],
+  ],
+  [
+    "typed",
+    "Courts",
+    "# **8A. Costs**\n8A.1 None\n8.2A Fees",
+    ["8A.\tCosts", "8A.1\tNone", "8.2A\tFees"],
+    ["Law", "England", "Courts"],
+  ],
+  [
+    "requirements",
+    "starts",
+    "REQ-2 The pump stops.\n3D pumps are new.",
+    ["REQ-2\tThe pump stops.", "3D pumps are new."],
+    ["starts"],
   ],
   ["will", "house", "II. I leave Tom my hat.", ["II I leave Tom my hat."], ["house"]],
   ["pointsNumberedLikeClauses", "hard", "2. It is fun.", ["2 It is fun."], ["hard"]],

@@ -23,7 +23,7 @@ interface Possible extends Omit<Continuation, "opening"> {
 
 /** What can't open with a number is compared with none. */
 const MAY_BE_NUMBERED =
-  /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.()]|[IVXL]+(?:\s|$)))/u;
+  /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.()-]|[IVXL]+(?:\s|$)))/u;
 
 /**
  * What opens a sentence about another clause: "§ 2 Abs. 1 applies", "Article 3(1) applies", "(a) and (b) apply"; not
@@ -61,6 +61,27 @@ export function continuationAt(
   return continuationIn(state, container, at, text, level);
 }
 
+/** A number between two others, such as "2A" or "§ 4a.1": what stands before and after its letter. */
+const INSERTED =
+  /^\s*((?:\p{L}+\.?\s|§+\s?)?\(?(?:\d{1,3}\.)*\d{1,3})\p{L}((?:\.\d{1,3})*)(?=[.):]*\s)/u;
+
+/** A typed clause "2A" looks like clause 2, which it comes after. */
+function insertedNumberAt(
+  state: PackageState,
+  container: XmlElement,
+  at: number,
+  text: string,
+): Continuation | null {
+  const [number, before, after] = INSERTED.exec(text) ?? [];
+  if (number === undefined) return null;
+  const plain = `${before}${after}${text.slice(number.length)}`;
+  const found = continuationIn(state, container, at, plain, undefined);
+  if (!found?.replaces || found.typed === "") return null;
+  const [gap] = /\D*$/.exec(found.typed)!;
+  const opening = found.opening + number.length - `${before}${after}`.length;
+  return { ...found, opening, typed: number.trimStart() + gap, replaces: false };
+}
+
 function continuationIn(
   state: PackageState,
   container: XmlElement,
@@ -68,7 +89,8 @@ function continuationIn(
   text: string,
   level: number | undefined,
 ): Continuation | null {
-  const point = typedPointAt(state, container, at, text);
+  const point =
+    typedPointAt(state, container, at, text) ?? insertedNumberAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
   if (REFERENCE.test(text) && isRunningText(text)) return null;
   const possible = [...numbersAt(state, container, at)];
@@ -350,7 +372,7 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 
 /** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
 const TYPED =
-  /^\s*((?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?|\p{Lu}\.(?=\d))?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
+  /^\s*((?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?|\p{Lu}{1,6}[.-](?=\d))?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
 
 /** The parts of a number that is typed, as `TYPED` has them. */
 interface TypedNumber {
