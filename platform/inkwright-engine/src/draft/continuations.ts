@@ -242,7 +242,6 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   const seen = new Set<string>();
   const deeper: Possible[] = [];
   const anew: Possible[] = [];
-  const above = new Map<number, string[]>();
   const styles = styleSheetOf(state);
   const isHeading = (block: XmlElement | undefined) =>
     block?.name === "w:p" && headingLevelOf(styles, block) !== null;
@@ -267,7 +266,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
   for (let from = at - 1; from >= 0; from--) {
     const item = items[from];
     if (!item) {
-      if (blocks[from]!.name === "w:p") yield* typedNumbers(textOf(blocks[from]!), from, above);
+      if (blocks[from]!.name === "w:p") yield* typedNumbers(textOf(blocks[from]!), from);
       continue;
     }
     const { numId, level } = item;
@@ -299,7 +298,6 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
     }
     seen.add(`${numId} ${level}`);
     outermost.set(numId, Math.min(reached, level));
-    noteNumber(above, number);
   }
   yield* [...deeper, ...anew, ...[...below].flat()];
 }
@@ -397,7 +395,7 @@ export function formOfNumber(text: string): string | null {
   const typed = typedIn(text);
   if (!typed) return null;
   const { head, last, gap } = typed;
-  return `${head}${last}${gap.trim()}`.replace(/\d+/g, "1").replace(/\p{L}+/gu, "a");
+  return (head + last).replace(/\d+/g, "1").replace(/\p{L}+/gu, "a") + gap.trim();
 }
 
 function possibleOf(
@@ -417,15 +415,8 @@ function possibleOf(
   };
 }
 
-/**
- * The numbers that may follow a typed one, with which the new text then has to be typed as well. `above` has
- * the nearest number of each length that was met before.
- */
-function* typedNumbers(
-  text: string,
-  from: number,
-  above: Map<number, string[]>,
-): Generator<Possible> {
+/** The numbers that may follow a typed one, with which the new text then has to be typed as well. */
+function* typedNumbers(text: string, from: number): Generator<Possible> {
   const typed = typedIn(text);
   if (!typed) return;
   const { head, last } = typed;
@@ -434,38 +425,18 @@ function* typedNumbers(
     yield possibleOf({ ...typed, last: series[index + 1]! }, from);
   }
   yield possibleOf(typed, from, { replaces: true });
-  // The first one below a new clause, or of a new list.
-  const outer = partsIn(head);
-  const parent = outer.length > 0 && above.get(outer.length);
-  const isListItem = head === "(" || (head === "" && /^\p{Ll}/u.test(last));
-  for (const [first] of places.map(({ series }) => series)) {
-    const newHead = parent ? head.replace(/\d.*\d|\d/, parent.join(".")) : head;
-    if (parent || isListItem) yield possibleOf({ ...typed, head: newHead, last: first! }, from);
-  }
-  noteNumber(above, head + last);
-}
-
-function noteNumber(above: Map<number, string[]>, number: string): void {
-  const parts = partsIn(number);
-  if (!above.has(parts.length)) above.set(parts.length, parts);
-}
-
-/** The figures of a number, among them the 4 of "ARTICLE IV". */
-function partsIn(number: string): string[] {
-  return (number.match(/\d+|\b[IVXL]+\b/g) ?? []).map((part) => {
-    const roman = UPPER_ROMAN.indexOf(part);
-    return roman < 0 ? part : String(roman + 1);
-  });
+  // The first point of a new list.
+  if (head !== "(" && (head !== "" || !/^\p{Ll}/u.test(last))) return;
+  for (const { series } of places) yield possibleOf({ ...typed, last: series[0]! }, from);
 }
 
 const seriesOf = (format: string) =>
   Array.from({ length: 999 }, (_, index) => formatNumber(index + 1, format));
-const UPPER_ROMAN = seriesOf("upperRoman");
 
 /** What people count with. */
 const SERIES = [
   ...["decimal", "decimalZero", "lowerLetter", "upperLetter", "lowerRoman"].map(seriesOf),
-  UPPER_ROMAN,
+  seriesOf("upperRoman"),
 ];
 
 /** Where a number stands in them. */
