@@ -127,7 +127,8 @@ function heading(
 
 function changeContent(changes: readonly Change[], context: CardContext): (HTMLElement | string)[] {
   // Another author may have deleted all that was inserted.
-  const [first = changes[0]!, second] = changes.filter(({ preview }) => preview.trim() !== "");
+  const isLeft = ({ preview, scope }: Change) => preview !== "" || scope !== "text";
+  const [first = changes[0]!, second] = changes.filter(isLeft);
   const revisions = changes.flatMap((change) => change.revisions);
   const buttons = [
     button("accept", "Accept", context, () => decide(context.session, "accept", revisions)),
