@@ -23,7 +23,7 @@ import { Sheet, SheetFan, type SheetLook } from "./sheets.tsx";
 import { useThumbnail, useThumbnails } from "./use-thumbnails.ts";
 
 const REMOVE_LABEL = "Remove from desk";
-const CARD_NAME = "wrap-anywhere line-clamp-2 font-medium text-xs leading-4";
+const CARD_NAME = "wrap-anywhere font-medium text-xs leading-4";
 
 interface FileCardProps {
   file: DeskFile;
@@ -52,7 +52,7 @@ export function Page(props: PageProps) {
         <Sheet image={image} label={extensionOf(file.name)} look={lookOf(props, state.isNew)}>
           {state.reading && <ReadingChip className="absolute top-3.5 right-1.5" />}
         </Sheet>
-        <span title={file.path} className={`${CARD_NAME} mt-2 min-h-8 pr-5`}>
+        <span title={file.path} className={`${CARD_NAME} mt-2 line-clamp-3 min-h-8 pr-5`}>
           <FileName name={file.name} />
         </span>
       </CardControl>
@@ -145,7 +145,7 @@ export function FolderStack(props: FolderStackProps) {
       <CardControl card={props} name={`folder ${name}`} menu={menu}>
         <SheetFan images={images} look={lookOf(props)} />
         <span className="mt-2 block h-12 text-center">
-          <span className={CARD_NAME}>{name}/</span>
+          <span className={`${CARD_NAME} line-clamp-2`}>{name}/</span>
           <span className="block truncate text-muted-foreground text-xs tabular-nums leading-4">
             {countText(folder.documentCount, folder.countsTruncated)}
             {citedCount > 0 && ` · ${citedCount} cited`}
