@@ -25,7 +25,7 @@ import {
   run,
   table,
 } from "../testing/docx-fixture.ts";
-import { clickAt, dispatchKeys, drag, press } from "../testing/input.ts";
+import { clickAt, dispatchKeys, drag, dragAfterClicks, press } from "../testing/input.ts";
 import { mixedDocument } from "../testing/mixed-document.ts";
 import { type MountedEditor, mountEditor } from "../testing/mounted-editor.ts";
 import { createProjector } from "./projection/project.ts";
@@ -174,6 +174,19 @@ test("three clicks between two paragraphs select the nearest one", async () => {
   const { left, bottom } = paragraphs()[0]!.getBoundingClientRect();
   await clickAt(left + 20, bottom + 20, 3);
   expect(editor.getSelectionContent({ format: "text" })).toMatch(/^(one|two)$/);
+});
+
+test("the mouse selects whole paragraphs when it moves on after three clicks", async () => {
+  const { paragraphs, editor } = await mountEditor(docxWith("one two", "three four", "five six"));
+  const within = (index: number): [number, number] => {
+    const { left, top, height } = paragraphs()[index]!.getBoundingClientRect();
+    return [left + 12, top + height / 2];
+  };
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  await dragAfterClicks(3, within(1), within(2));
+  await expect.poll(selected).toBe("three four\nfive six");
+  await dragAfterClicks(3, within(1), within(0));
+  await expect.poll(selected).toBe("one two\nthree four");
 });
 
 test("who comes back to a text with selected words by a click writes there, and not over these words", async () => {

@@ -44,10 +44,17 @@ export async function clickAt(x: number, y: number, count = 1): Promise<void> {
   await nextFrame();
 }
 
+type Place = [x: number, y: number];
+
 /** Presses the mouse at one place, moves it to others in turn, and lets go at the last. */
-export async function drag(...places: [x: number, y: number][]): Promise<void> {
+export function drag(...places: Place[]): Promise<void> {
+  return dragAfterClicks(1, ...places);
+}
+
+/** As `drag`, where the press is the last one of several clicks. */
+export async function dragAfterClicks(clickCount: number, ...places: Place[]): Promise<void> {
   const points = places.map(([x, y]) => inWindow(x, y));
-  const held = { button: "left", buttons: 1, clickCount: 1 } as const;
+  const held = { button: "left", buttons: 1, clickCount } as const;
   const events = [
     { type: "mouseMoved", ...points[0]! },
     { type: "mousePressed", ...held, ...points[0]! },

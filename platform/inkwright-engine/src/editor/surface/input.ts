@@ -5,7 +5,6 @@ import type { Point } from "../../edits/comments.ts";
 import { flattened } from "../../formats/outline.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
-import { mustLocate } from "../../model/stories.ts";
 import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
@@ -55,8 +54,8 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     consuming(() => attempt(handle)),
   ]);
 
-  /** Where the mouse was pressed, until it is released. */
-  let pressed: { x: number; y: number; isBeside: boolean } | undefined;
+  /** Where the mouse was pressed, until it is released. After three clicks, it selects whole paragraphs. */
+  let pressed: { x: number; y: number; isBeside: boolean; paragraph?: number } | undefined;
 
   function copy(event: ClipboardEvent): boolean {
     event.preventDefault();
@@ -97,13 +96,21 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         const isBeside = isBesideText(view, event);
         pressed = { x: event.clientX, y: event.clientY, isBeside };
         if (event.detail === 2) return isBeside && refuse(event);
-        return event.detail > 2 && selectParagraph(session, view, event);
+        const paragraph = event.detail > 2 ? placeOf(view, event)?.head.key : undefined;
+        if (paragraph === undefined) return false;
+        pressed.paragraph = paragraph;
+        selectParagraphs(session, paragraph, paragraph);
+        // The browser would take everything for a click between two paragraphs.
+        return refuse(event);
       },
       // Without this, a drag that leaves the frame would stop there, and the frame not learn of the release.
-      pointermove(view, { buttons, pointerId, clientX, clientY }) {
+      pointermove(view, event) {
+        const { buttons, pointerId, clientX, clientY } = event;
         if (buttons === 0) pressed = undefined;
-        const isDragging = pressed && Math.hypot(clientX - pressed.x, clientY - pressed.y) > 8;
-        if (isDragging) view.dom.setPointerCapture(pointerId);
+        if (!pressed || Math.hypot(clientX - pressed.x, clientY - pressed.y) <= 8) return;
+        view.dom.setPointerCapture(pointerId);
+        const reached = pressed.paragraph && placeOf(view, event)?.head.key;
+        if (reached) selectParagraphs(session, pressed.paragraph!, reached);
       },
       mouseup(view, event) {
         if (pressed) selectWholeCells(view, pressed.isBeside && isBesideText(view, event));
@@ -251,15 +258,15 @@ function cellAround(node: Node | null | undefined): Element | null | undefined {
   return (node instanceof Element ? node : node?.parentElement)?.closest("td");
 }
 
-/** Selects the paragraph at or nearest to a click. The browser would take everything for a click between two. */
-function selectParagraph(session: Session, view: EditorView, event: MouseEvent): boolean {
-  const clicked = placeOf(view, event);
-  if (!clicked) return false;
-  event.preventDefault();
-  const { key } = clicked.head;
-  const { length } = plainTextOf(mustLocate(session.snapshot.state, key).element);
-  session.select({ anchor: { key, offset: 0 }, head: { key, offset: length } });
-  return true;
+/** Selects all from one paragraph to another one of the same story, which may be above. */
+function selectParagraphs(session: Session, from: number, to: number): void {
+  const story = storyAround(session.snapshot.state, to);
+  const [start, end] = [from, to].map((wanted) => story.findIndex(({ key }) => key === wanted));
+  if (start! < 0) return;
+  const [first, last] = [story[Math.min(start!, end!)]!, story[Math.max(start!, end!)]!];
+  const top = { key: first.key, offset: 0 };
+  const bottom = { key: last.key, offset: plainTextOf(last).length };
+  session.select(start! <= end! ? { anchor: top, head: bottom } : { anchor: bottom, head: top });
 }
 
 function selectAll(session: Session, event: Event): void {
