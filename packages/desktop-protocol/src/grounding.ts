@@ -42,6 +42,8 @@ export type CitationResolution =
       blockText?: string;
       /** The row around a table's cell, with a "|" between the cells. */
       row?: string;
+      /** The text by which the viewer finds the block on its page, once the PDF has changed. */
+      textOnPage?: string;
       passage?: { text: string };
       support?: SupportVerdict;
       /** The verdict covers all citations of the sentence. */

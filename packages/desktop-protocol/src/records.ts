@@ -38,6 +38,8 @@ const CitationPassageSchema = z.object({
   blockText: z.string().optional(),
   /** The row around a table's cell, with a "|" between the cells. */
   row: z.string().optional(),
+  /** The text by which the viewer finds the block on its page, once the PDF has changed. */
+  textOnPage: z.string().optional(),
   /** Identifies the citation within its chat. */
   citationId: z.string().optional(),
 });

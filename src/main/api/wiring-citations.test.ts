@@ -138,6 +138,12 @@ test("a block of a changed document is found again by its text", async () => {
     pageIndex: 1,
     blockText: "The lease runs for two years from the first of March.",
   });
+  writeFileSync(path("lease.pdf"), "in EUR 2024 2025\nLegal fees 5,000");
+  expect(await api.resolveCitationBlock(JOB, "lease.pdf", ROW)).toMatchObject({
+    pageIndex: 1,
+    rects: [],
+    textOnPage: "Legal fees 5,000",
+  });
   writeFileSync(path("rider.docx"), "Something else.");
   expect(await resolve("rider.docx")).toEqual({ ok: false, miss: "stale" });
   for (const subpath of ["never-read.pdf", "../../outside.pdf"]) {

@@ -80,7 +80,8 @@ export function createCitationMethods(
 
 function citationResolution(found: BlockLookupResult): CitationResolution {
   if (!found.ok) return { ok: false, miss: found.miss };
-  const { pageIndex, bounds, pointer, blockText, row, text } = found.value;
+  const { pageIndex, bounds, pointer, blockText, row, text, wholeText } = found.value;
+  const hasPlace = (bounds ?? pointer ?? blockText) !== undefined;
   return {
     ok: true,
     pageIndex,
@@ -90,6 +91,7 @@ function citationResolution(found: BlockLookupResult): CitationResolution {
     ...(pointer !== undefined && { pointer }),
     ...(blockText !== undefined && { blockText }),
     ...(row !== undefined && { row }),
+    ...(!hasPlace && wholeText !== undefined && { textOnPage: wholeText }),
     ...(text !== undefined && { passage: { text } }),
   };
 }

@@ -148,7 +148,7 @@ async function resolveCitationTarget(
     unverified.set(isUnknown ? { agentId, docPath } : undefined);
   }
   if (!resolution.ok) return target;
-  const { pageIndex, rects, pointer, blockText, row } = resolution;
+  const { pageIndex, rects, pointer, blockText, row, textOnPage } = resolution;
   return {
     ...target,
     pageIndex,
@@ -156,6 +156,7 @@ async function resolveCitationTarget(
     ...(pointer !== undefined && { pointer }),
     ...(blockText !== undefined && { blockText }),
     ...(row !== undefined && { row }),
+    ...(textOnPage !== undefined && { textOnPage }),
   };
 }
 

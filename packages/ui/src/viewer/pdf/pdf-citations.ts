@@ -1,4 +1,4 @@
-import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
+import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 import type { PageRect, PagewellInstance, PagewellSdk } from "../shared/pagewell-sdk.ts";
 
@@ -37,30 +37,44 @@ export class PdfCitations {
       );
     }
     instance.setViewState((state) => state.set("currentPageIndex", pageIndex));
-    const union = unionRect(target.rects);
+    const { citations, activeIndex } = target.marks ?? { citations: [target], activeIndex: 0 };
+    const located = await Promise.all(citations.map((passage) => this.#locate(passage)));
+    this.#assertAlive();
+    const union = unionRect(located[activeIndex]!.rects);
     if (union) instance.jumpToRect(pageIndex, new this.#sdk.Geometry.Rect(union));
     await this.#removeMarks();
     this.#assertAlive();
-    const items = this.#marksFor(target);
+    const items = located.flatMap((passage, index) =>
+      this.#marksFor(
+        passage,
+        target.marks ? `citation-${index}` : "citation",
+        index === activeIndex,
+      ),
+    );
     this.#shownIds = items.map(({ id }) => id);
     await Promise.all(items.map((item) => instance.setCustomOverlayItem(item)));
   }
 
-  #marksFor(target: CitationTarget) {
+  /** Finds the place of a passage whose document has changed since the agent read it. */
+  async #locate(passage: CitationPassage): Promise<CitationPassage> {
+    const { rects, textOnPage, pageIndex } = passage;
+    if (rects.length > 0 || textOnPage === undefined) return passage;
+    const found = await this.#instance.findText(textOnPage, pageIndex).catch(() => []);
+    const place = found.length === 1 ? unionRect(found[0]!.rects) : undefined;
+    return place ? { ...passage, rects: [place] } : passage;
+  }
+
+  #marksFor({ pageIndex, rects }: CitationPassage, prefix: string, isActive: boolean) {
     const { CustomOverlayItem, Geometry } = this.#sdk;
-    const { citations, activeIndex } = target.marks ?? { citations: [target], activeIndex: 0 };
-    return citations.flatMap(({ pageIndex, rects }, index) => {
-      const prefix = target.marks ? `citation-${index}` : "citation";
-      return rects.map(
-        (rect, n) =>
-          new CustomOverlayItem({
-            id: `${prefix}-${pageIndex}-${n}`,
-            node: highlightNode(rect, index === activeIndex),
-            pageIndex,
-            position: new Geometry.Point({ x: rect.left, y: rect.top }),
-          }),
-      );
-    });
+    return rects.map(
+      (rect, n) =>
+        new CustomOverlayItem({
+          id: `${prefix}-${pageIndex}-${n}`,
+          node: highlightNode(rect, isActive),
+          pageIndex,
+          position: new Geometry.Point({ x: rect.left, y: rect.top }),
+        }),
+    );
   }
 
   async #removeMarks(): Promise<void> {

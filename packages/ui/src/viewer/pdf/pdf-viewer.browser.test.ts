@@ -19,6 +19,12 @@ function installSdk() {
     viewState: { currentPageIndex: 2 },
     setViewState: vi.fn(),
     jumpToRect: vi.fn(),
+    findText: vi.fn(async (text: string, _pageIndex: number) => {
+      if (text === "A scan") throw new Error("No text can be located.");
+      const line = { left: 10, top: 20, width: 30, height: 10 };
+      const match = { rects: [line, { ...line, top: 30, width: 50 }] };
+      return text === "Twice" ? [match, match] : [match];
+    }),
     finishInput: async () => events.dispatchEvent(new Event("annotations.create")),
     exportPDF: vi.fn(async () => new ArrayBuffer(4)),
     addEventListener: events.addEventListener.bind(events),
@@ -167,4 +173,15 @@ test("citations replace each other's marks, and a failed one leaves them", async
   await expect(handle.showCitation({ pageIndex: 0, rects })).rejects.toThrow(
     "destroyed PDF viewer",
   );
+});
+
+test("a passage of a PDF that has changed is marked where its text stands now", async () => {
+  const { instance, overlays } = installSdk();
+  const handle = await mount();
+  const texts = ["A scan", "Twice", "Rent is due on the first of each month."];
+  const citations = texts.map((textOnPage) => ({ pageIndex: 3, rects: [], textOnPage }));
+  await handle.showCitation({ ...citations[2]!, marks: { citations, activeIndex: 2 } });
+  const place = { left: 10, top: 20, width: 50, height: 20 };
+  expect(instance.jumpToRect).toHaveBeenLastCalledWith(3, place);
+  expect([...overlays.keys()]).toEqual(["citation-2-3-0"]);
 });

@@ -45,6 +45,8 @@ export interface PagewellInstance {
   addEventListener(name: string, listener: (...values: never[]) => void): void;
   removeEventListener(name: string, listener: (...values: never[]) => void): void;
   jumpToRect(pageIndex: number, rect: PageRect): void;
+  /** The occurrences of a text on a page, each with a rectangle for every line that it touches. */
+  findText(text: string, pageIndex: number): Promise<{ rects: PageRect[] }[]>;
   setCustomOverlayItem(item: PagewellOverlayItem): Promise<void>;
   removeCustomOverlayItem(id: string): Promise<void>;
   getTextSelection(): PagewellTextSelection | null;
