@@ -475,6 +475,28 @@ test("a press beside the fields of a form doesn't lock them when a script has ch
   expect(await surname.inputValue()).toContain("12");
 });
 
+test("undoing changes no figure out of sight, and none after a tick in a box", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    pdf.getForm().createTextField("last").addToPage(pdf.getPage(2));
+  });
+  const { page, frame } = await view(bytes);
+  const surname = frame.locator('[name="surname"]');
+  await surname.click();
+  await page.keyboard.type("120");
+  for (const box of ['[name="agree"]', '[name="plan"]']) {
+    await frame.locator(box).first().click();
+    await page.keyboard.press("Control+z");
+    expect(await surname.inputValue()).toBe("120");
+  }
+  await frame.locator('[data-page-number="3"]').scrollIntoViewIfNeeded();
+  await frame.locator('[name="last"]').click();
+  expect((await surname.boundingBox())!.y).toBeLessThan(0);
+  await page.keyboard.press("Control+z");
+  expect(await surname.inputValue()).not.toBe("120");
+  expect((await surname.boundingBox())!.y).toBeGreaterThan(0);
+});
+
 test("the person can type at once, however much scripts do with the document", async () => {
   const viewer = await view(await leasePdf());
   const tool = await viewer.button("Add text").elementHandle();

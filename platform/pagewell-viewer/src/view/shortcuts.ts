@@ -27,6 +27,19 @@ export function installShortcuts(parts: ShortcutParts): void {
     event.stopPropagation();
     command();
   });
+  // The browser undoes what was typed last in any field, even one that is out of sight. It isn't what somebody
+  // means who has just ticked a box.
+  addEventListener("beforeinput", (event) => {
+    if (!event.inputType.startsWith("history")) return;
+    if (hasCaret()) (event.target as Element).scrollIntoView({ block: "nearest" });
+    else event.preventDefault();
+  });
+}
+
+function hasCaret(): boolean {
+  const focused = document.activeElement as HTMLElement;
+  const texts = "textarea, input:not([type=checkbox], [type=radio])";
+  return focused.isContentEditable || focused.matches(texts);
 }
 
 type Command = (() => void) | undefined;
