@@ -47,11 +47,12 @@ test("a status that can't be read is shown by the gate, and read again", async (
   expect(page.getByTestId("toast").query()).toBeNull();
 });
 
-test("of two sign-ins only the second counts", async () => {
+test("a double click starts one sign-in, and of two only the second counts", async () => {
   const desktop = await open(SIGNED_OUT);
   const [first, second] = [Promise.withResolvers<never>(), Promise.withResolvers<never>()];
   desktop.startSignin.mockReturnValueOnce(first.promise).mockReturnValueOnce(second.promise);
-  await button("Sign in to Veltrane Tavri").click();
+  await button("Sign in to Veltrane Tavri").dblClick();
+  expect(desktop.startSignin).toHaveBeenCalledOnce();
   await button("Restart sign-in").click();
   first.reject(new Error("Abandoned."));
   await button("Terms").click();

@@ -90,7 +90,8 @@ function SignInBlock(props: SignInProps & { hasMainButton: boolean }) {
             size="md"
             className="flex-1"
             label={pending ? "Restart sign-in" : "Sign in to Veltrane Tavri"}
-            onPress={() => props.onSignin()}
+            // The second click of a double click lands on "Restart sign-in".
+            onClick={({ detail }) => (detail > 1 ? undefined : props.onSignin())}
           />
         )}
       </div>

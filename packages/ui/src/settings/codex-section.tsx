@@ -43,7 +43,8 @@ export function CodexSection() {
           variant={variant}
           label={isSigningIn ? "Restart sign-in" : status.pending ? "Working…" : label}
           isDisabled={status.pending && !isSigningIn}
-          onPress={press}
+          // The second click of a double click lands on the next action.
+          onClick={({ detail }) => (detail > 1 ? undefined : press())}
         />
       }
     />

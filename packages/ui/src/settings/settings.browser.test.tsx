@@ -163,7 +163,8 @@ describe("model providers", () => {
     };
     const login = Promise.withResolvers<typeof signedIn>();
     const desktop = await open("api-key", { startCodexLogin: () => login.promise });
-    await button("Sign in with ChatGPT").click();
+    await button("Sign in with ChatGPT").dblClick();
+    expect(desktop.startCodexLogin).toHaveBeenCalledOnce();
     await button("Restart sign-in").click();
     expect(desktop.startCodexLogin).toHaveBeenCalledTimes(2);
     desktop.emit({ type: "model-auth-changed", status: signedIn });
