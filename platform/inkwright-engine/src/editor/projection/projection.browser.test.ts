@@ -218,6 +218,26 @@ test("a photo is turned as the file says, and not as its camera noted", async ()
   expect([image.width, image.height]).toEqual([40, 20]);
 });
 
+test("an amount that fills its column between two lines isn't broken, also at a small zoom", async () => {
+  const pen = new OffscreenCanvas(1, 1).getContext("2d")!;
+  pen.font = "16px Arial";
+  const margin = 28;
+  const column = Math.ceil((pen.measureText("£144.00").width + 1) * 15) + 2 * margin;
+  const lined = `<w:tblPr><w:tblBorders><w:insideV w:val="single"/></w:tblBorders><w:tblCellMar>
+    <w:left w:w="${margin}"/><w:right w:w="${margin}"/></w:tblCellMar></w:tblPr>`;
+  const amount = paragraph([run("£144.00", '<w:rFonts w:ascii="Arial"/><w:sz w:val="24"/>')]);
+  const { root } = await mountEditor(
+    docxOf(
+      table([["", amount, ""]])
+        .replace("<w:tblPr/>", lined)
+        .replaceAll("2000", `${column}`),
+    ),
+    "edit",
+    600,
+  );
+  expect(root.querySelectorAll("td")[1]!.querySelector("span")!.getClientRects()).toHaveLength(1);
+});
+
 test("right-to-left tables and contents run from the right, and cells can hold vertical text", async () => {
   const { root, paragraphs } = await mountEditor(
     docxOf([

@@ -183,8 +183,12 @@ function cellAttributes(
     "writing-mode": Object.hasOwn(WRITING_MODES, flow) && WRITING_MODES[flow],
   };
   for (const [side, { line, margin }] of Object.entries(cellSidesOf(table, row, placed, own))) {
-    style[`border-${side}`] = border(line);
-    style[`padding-${side}`] = length(margin);
+    const drawn = border(line);
+    const padding = length(margin);
+    // Lines beside text belong to its margins, but a browser takes their room from the text.
+    const holdsLine = drawn && padding && (side === "left" || side === "right");
+    style[`border-${side}`] = drawn;
+    style[`padding-${side}`] = holdsLine ? `calc(${padding} - 1px)` : padding;
   }
   const direct = child(placed.cell, "w:tcPr");
   return {
