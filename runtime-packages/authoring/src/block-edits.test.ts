@@ -103,15 +103,26 @@ describe.each(ROUTES)("%s", (route) => {
     await document.insertBlocks("|Keys|10|\n|---|---|\n| {#2} Lift | a \\| b |", {
       after: await idOf(document, "Price"),
     });
-    const { count, blocks } = await document.insertBlocks("| Light | 20 |", {
+    const { count, blocks } = await document.insertBlocks("| Mr. Light | 20 |", {
       before: await idOf(document, "Water"),
     });
-    expect([count, blocks.map(({ markdown }) => markdown)]).toEqual([2, ["Light", "20"]]);
+    expect([count, blocks.map(({ markdown }) => markdown)]).toEqual([2, ["Mr. Light", "20"]]);
     const after = await idOf(document, "Water");
     await expect(document.insertBlocks("| Dogs |", { after })).rejects.toThrow(
       "A row has 2 cells at that place, and not 1, so nothing was changed.",
     );
-    const texts = ["Item", "Price", "Keys", "10", "Lift", "a | b", "Rent", "900", "Light", "20"];
+    const texts = [
+      "Item",
+      "Price",
+      "Keys",
+      "10",
+      "Lift",
+      "a | b",
+      "Rent",
+      "900",
+      "Mr. Light",
+      "20",
+    ];
     expect(await textsOf(document)).toEqual([...texts, "Water", "30", "Gas", "40", "End"]);
     await document.acceptRevisions({ author: "Ada" });
     const markup = partsOf(await document.export("docx"))["word/document.xml"]!;

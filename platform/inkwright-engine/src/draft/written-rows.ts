@@ -4,9 +4,10 @@ import type { Editing } from "../edits/editing.ts";
 import { paragraphLike } from "../edits/look.ts";
 import { insertRow } from "../edits/tables.ts";
 import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
-import { listReaderOf } from "../model/numbering.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
+import { formOfNumber } from "./continuations.ts";
+import { listNumbersOf } from "./list-numbers.ts";
 import type { WrittenRun } from "./types.ts";
 
 /** Where a new row goes, and the text of each of its cells that one sees. */
@@ -38,8 +39,8 @@ export function insertWrittenRow(
     const [empty] = blocksOf(cell);
     const peer = peers[cellsOf(added).indexOf(cell)];
     const model = peer?.name === "w:p" ? peer : empty!;
-    const isNumbered = listReaderOf(state)(model)?.kind === "numbered";
-    const runs = isNumbered ? withoutNumber(texts[index]!) : texts[index]!;
+    const number = listNumbersOf(state).get(model.key);
+    const runs = number ? withoutNumber(texts[index]!, number) : texts[index]!;
     const text = runs.map((run) => run.text).join("");
     return { paragraph: paragraphLike(model, text, editing), runs };
   });
@@ -51,9 +52,17 @@ export function insertWrittenRow(
 }
 
 /** "4.", "(b)" or "{#4}", as it stands in front of a text or alone. */
-const OPENING_NUMBER = /^\s*(?:\{#[^{}]*\}|\(?\w{1,5}[.)]|\d+$)\s*/;
+const OPENING_NUMBER = /^\s*(?:\{#[^{}]*\}|\(?\w[\w.]{0,8}[.)](?=\s|$)|\d+$)\s*/;
 
-/** The text of a cell that has a number already. */
-function withoutNumber([first, ...rest]: readonly WrittenRun[]): readonly WrittenRun[] {
-  return first ? [{ ...first, text: first.text.replace(OPENING_NUMBER, "") }, ...rest] : [];
+/** The text of a cell that gets the number after `last` by itself. "Mr." isn't that number. */
+function withoutNumber(
+  [first, ...rest]: readonly WrittenRun[],
+  last: string,
+): readonly WrittenRun[] {
+  if (!first) return [];
+  const [opening = ""] = OPENING_NUMBER.exec(first.text) ?? [];
+  const formOf = (number: string) => formOfNumber(`${number.replace(/^\W+|\W+$/g, "")}.`);
+  return formOf(opening) === formOf(last)
+    ? [{ ...first, text: first.text.slice(opening.length) }, ...rest]
+    : [first, ...rest];
 }
