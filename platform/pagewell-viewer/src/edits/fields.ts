@@ -17,7 +17,10 @@ export interface FieldRecord {
   label?: string;
   /** The values that a radio group or a choice takes, as a choice shows them. */
   options?: string[];
-  /** Where the buttons of a radio group are, in the order of its options, whose names often say little. */
+  /**
+   * Where the buttons of a radio group are, in the order of its options, whose names often say little.
+   * Undefined if they are on several pages.
+   */
   optionRects?: PageRect[];
   maxLength?: number;
   readOnly?: true;
@@ -121,16 +124,18 @@ async function readFields(document: PDFDocumentProxy): Promise<Map<string, Field
       const { widget, pageIndex, rect } = group[0]!;
       const widgets = group.map((member) => member.widget);
       const state = stateOf(widget, widgets);
+      const isOnOnePage = group.every((member) => member.pageIndex === pageIndex);
       const record: FieldRecord = {
         name,
         ...state,
         pageIndex,
         rect,
-        ...(state.type === "radio" && {
-          optionRects: state.options!.map(
-            (option) => group.find((member) => optionOf(member.widget) === option)!.rect,
-          ),
-        }),
+        ...(state.type === "radio" &&
+          isOnOnePage && {
+            optionRects: state.options!.map(
+              (option) => group.find((member) => optionOf(member.widget) === option)!.rect,
+            ),
+          }),
         ...(widget.alternativeText && { label: widget.alternativeText }),
         ...(widget.maxLen && { maxLength: widget.maxLen }),
         // Authors lock their totals, which then have to be entered here all the same.

@@ -170,6 +170,16 @@ test("fields of every kind are listed and set, also where only the form may be c
   expect((await unopened(pdf.export()).listFields()).at(-1)).toMatchObject({ value: "" });
 });
 
+test("buttons of one group on several pages aren't taken for neighbours", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const group = pdf.getForm().createRadioGroup("plan");
+    for (const index of [0, 2]) group.addOptionToPage(`${index}`, pdf.getPage(index));
+  });
+  const [plan] = await unopened(bytes).listFields();
+  expect(plan).toMatchObject({ options: ["0", "2"] });
+  expect(plan!.optionRects).toBeUndefined();
+});
+
 test("a choice is saved as its list has it, because some readers compare the bytes", async () => {
   const pdf = unopened(await alteredLease(addForm));
   await pdf.setFields({ city: "Linz" });
