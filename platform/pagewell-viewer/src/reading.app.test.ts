@@ -299,25 +299,74 @@ test("selected text is reported with its page, and selecting all copies every pa
   await expect.poll(() => viewer.run(() => navigator.clipboard.readText())).toContain("Section 30");
 });
 
-test.each([
-  ["past the end of a line", 1],
-  ["backwards past its start", -1],
-])("a drag %s takes the last word whole", async (_, direction) => {
+const PARAGRAPH =
+  "The notice period is ninety days, counted from the end of the cal-\nendar month.";
+const DEPOSIT = "The deposit is paid back in full.";
+
+test.each([0, 90])(
+  "a drag selects the text between the nearest places of its ends, on a page turned by %i degrees",
+  async (turnedBy) => {
+    const viewer = await view(await leasePdf(1, turnedBy));
+    const { mouse } = viewer.page;
+    const page = viewer.pdfPage(1);
+    // From the corner where the text of the page begins, along its lines and down them.
+    const place = async (text: string, fromStart: number, fromEnd?: number) => {
+      const { x, y, width, height } = (await page.getByText(text).boundingBox())!;
+      const length = turnedBy ? height : width;
+      const along = fromEnd === undefined ? fromStart : length + fromEnd;
+      return turnedBy
+        ? ([x + width / 2, y + along] as const)
+        : ([x + along, y + height / 2] as const);
+    };
+    const [firstStart, firstEnd] = [
+      await place("The notice", -30),
+      await place("The notice", 0, 30),
+    ];
+    const [lastStart, lastEnd] = [await place("endar", -30), await place("endar", 0, 150)];
+    const [letter, depositEnd] = [await place(DEPOSIT, 1), await place(DEPOSIT, 0, 90)];
+    const drags = [
+      [firstStart, lastEnd, PARAGRAPH],
+      [lastEnd, firstStart, PARAGRAPH],
+      [lastStart, firstEnd, "\n"],
+      [firstEnd, lastStart, "\n"],
+      [letter, firstStart, `${PARAGRAPH}\n`],
+      [letter, depositEnd, DEPOSIT],
+      [depositEnd, letter, DEPOSIT],
+    ] as const;
+    for (const [from, to, text] of drags) {
+      await mouse.move(...from);
+      await mouse.down();
+      await mouse.move(...to);
+      await mouse.up();
+      expect(await page.evaluate(() => String(getSelection()))).toBe(text);
+    }
+  },
+);
+
+test("words are selected by double clicks, text up to a place with the Shift key, and the view scrolls", async () => {
   const viewer = await view(await leasePdf());
-  const sentence = "The deposit is paid back in full.";
-  const line = viewer.pdfPage(1).getByText(sentence);
+  const { mouse, keyboard } = viewer.page;
+  const line = viewer.pdfPage(1).getByText(DEPOSIT);
+  const selected = () => line.evaluate(() => String(getSelection()));
   const { x, y, width, height } = (await line.boundingBox())!;
-  const { mouse } = viewer.page;
-  const moveTo = (fromMiddle: number) =>
-    mouse.move(x + width / 2 + direction * fromMiddle, y + height / 2);
-  await moveTo(1 - width / 2);
+  const middle = y + height / 2;
+  await mouse.dblclick(x + 40, middle);
+  expect(await selected()).toBe("deposit");
+  await mouse.click(x + 40, middle, { clickCount: 3 });
+  expect(await selected()).toBe(DEPOSIT);
+  // Where the browser decides, the keyboard's last use would frame the page.
+  expect(await viewer.frame.locator(":focus-visible").count()).toBe(0);
+  await mouse.click(x + width + 50, middle);
+  expect(await selected()).toBe("");
+  await keyboard.down("Shift");
+  await mouse.click(x - 20, middle);
+  await keyboard.up("Shift");
+  expect(await selected()).toBe(DEPOSIT);
+  await mouse.click(x - 20, middle);
   await mouse.down();
-  // By then the page has heard of the press, which alone tells no direction.
-  await line.evaluate(() => new Promise(requestAnimationFrame));
-  await moveTo(width / 2 - 40);
-  await moveTo(width / 2 + 60);
+  await mouse.move(x, 699);
+  await expect.poll(selected).toContain("Section 2");
   await mouse.up();
-  expect(await line.evaluate(() => String(getSelection()))).toBe(sentence);
 });
 
 test("a document's scripts never run and its links never replace the viewer", async () => {

@@ -6,6 +6,7 @@ import type { ScriptTarget } from "../edits/script-operations.ts";
 import { CommentManager } from "./comments.ts";
 import { EditSession } from "./edit-session.ts";
 import { element } from "./element.ts";
+import { selectTextByMouse } from "./mouse-selection.ts";
 import { Overlays } from "./overlays.ts";
 import { Pages } from "./pages.ts";
 import { pdfOpener } from "./pdfjs.ts";
@@ -55,6 +56,7 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
   }
   installShortcuts(parts);
   copyWholeDocumentOnRequest(pages);
+  selectTextByMouse(pages);
   protection.follow(() => (document.body.dataset.access = protection.access));
   state.subscribe((next, previous) => {
     if (next.currentPageIndex !== previous.currentPageIndex) {
