@@ -29,6 +29,7 @@ import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
 import { commandTool } from "./tools/command-tool.ts";
+import { Insertions } from "./tools/insertions.ts";
 import { KnownTexts } from "./tools/known-texts.ts";
 import { McpServers } from "./tools/mcp-servers.ts";
 import { pdfTools } from "./tools/pdf-tools.ts";
@@ -75,13 +76,14 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
   const threads: WordThreads = documentThreads(WORD_MODULE, runtimeDir);
   const editors = host && wordEditors(host, openDocuments);
   const knownTexts = new KnownTexts();
+  const insertions = new Insertions();
   const permissions = new Permissions(isUnconfined ? undefined : questions);
   const tools = [
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts, permissions),
     ...pdfTools(files, new PdfAccess(host, openDocuments), environment.VELTRANE_DOC_AUTHOR),
-    ...wordTools(new WordAccess({ files, openDocuments, library, editors, threads })),
+    ...wordTools(new WordAccess({ files, openDocuments, library, editors, threads }), insertions),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, commandEnvironment(environment))] : []),
@@ -115,7 +117,10 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
       const [systemPrompt, serverTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools, serverTools };
     },
-    onRequest: (toolTexts) => knownTexts.setInView(toolTexts),
+    onRequest(toolTexts) {
+      knownTexts.setInView(toolTexts);
+      insertions.beginReply();
+    },
     onFailedReply(reply) {
       const refusal = creditRefusalOf(reply);
       if (refusal) host?.callAsJob("creditRefusalReport", { refusal }).catch(logFailure);

@@ -33,6 +33,7 @@ import { DocumentLibrary } from "../documents/library.ts";
 import { READER_MODULE, WORD_MODULE } from "../documents/thread-modules.ts";
 import { confinedFiles, textFromTool } from "../testing/document-tools.ts";
 import { serveLiveHost } from "../testing/live-host-server.ts";
+import { Insertions } from "./insertions.ts";
 import { KnownTexts } from "./known-texts.ts";
 import { readTool } from "./read-tool.ts";
 import { searchTools } from "./search-tools.ts";
@@ -90,15 +91,16 @@ function toolsOn(
   });
   const openDocuments = new OpenDocuments(editors && APP);
   const threads = THREADS;
+  const insertions = new Insertions();
   const tools = [
     readTool(files, library, openDocuments, new KnownTexts()),
     ...searchTools(files, library),
-    ...wordTools(new WordAccess({ files, openDocuments, library, threads, editors })),
+    ...wordTools(new WordAccess({ files, openDocuments, library, threads, editors }), insertions),
   ];
   const use = (name: string, args: object = {}) => textFromTool(tools, name, { path, ...args });
   const idOf = async (words: string) =>
     new RegExp(`block=(\\w+)\\t.*${words}`).exec(await use("read"))![1]!;
-  return { use, idOf, tools, bytes: () => readFileSync(join(root, path)) };
+  return { use, idOf, tools, insertions, bytes: () => readFileSync(join(root, path)) };
 }
 
 const withoutIds = (text: string) => text.replace(/\S+block=\w+\t/g, "> ").replace(/\w{16}/g, "ID");
@@ -119,6 +121,34 @@ test("read shows changes, comments, lists, rows and notes", async () => {
     "> The rent is due monthly.",
     "(footnote [^1])",
     "> Small ones.",
+  ]);
+});
+
+test("what one reply inserts after the same block stands in the order of its calls", async () => {
+  const body = [listItem("Rent"), listItem("Law"), table([["Keys"]]), paragraph("End")];
+  const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));
+  const [rent, keys] = [await idOf("Rent"), await idOf("Keys")];
+  const insert = (after: string, text: string) =>
+    use("insert-block", { after, text, untracked: true });
+  await insert(rent, "2. Pets");
+  await insert(rent, "3. Costs");
+  await insert(keys, "two");
+  await insert(keys, "new");
+  insertions.beginReply();
+  await insert(rent, "2. Term");
+  await use("insert-block", { at: "start", text: "Lease", untracked: true });
+  await use("insert-block", { at: "start", text: "of a flat", untracked: true });
+  const lines = withoutIds(await use("read")).split("\n");
+  expect(lines.filter((line) => line.startsWith("> "))).toEqual([
+    "> Lease",
+    "> of a flat",
+    "> {#1} Rent",
+    "> {#2} Term",
+    "> {#3} Pets",
+    "> {#4} Costs",
+    "> {#5} Law",
+    "> Keys<br>two<br>new",
+    "> End",
   ]);
 });
 

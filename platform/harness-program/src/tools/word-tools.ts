@@ -2,6 +2,7 @@
 // authoring package mention, so that a model can follow them.
 
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
+import type { Insertions } from "./insertions.ts";
 import { arr, bool, int, obj, oneOf, opt, str, union } from "./parameters.ts";
 import { defineTool, type Tool } from "./tool.ts";
 import type { WordAccess } from "./word-access.ts";
@@ -17,9 +18,9 @@ const untracked = opt(
 );
 
 /** The agent's tools for Word documents, besides reading and searching. */
-export function wordTools(word: WordAccess): Tool[] {
+export function wordTools(word: WordAccess, insertions: Insertions): Tool[] {
   return [
-    ...blockTools(word),
+    ...blockTools(word, insertions),
     replaceText(word),
     createDocument(word),
     ...commentTools(word),
@@ -29,7 +30,7 @@ export function wordTools(word: WordAccess): Tool[] {
   ];
 }
 
-function blockTools(word: WordAccess): Tool[] {
+function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
   const editBlock = defineTool({
     name: "edit-block",
     description:
@@ -49,7 +50,7 @@ function blockTools(word: WordAccess): Tool[] {
   const insertBlock = defineTool({
     name: "insert-block",
     description:
-      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line. Write headings and numbers as read shows them, such as `## Rent`, `4.3 Pets` or `(b) dogs`: a new block looks like its neighbours, and has an automatic number where they have. Two leading spaces make an item of a list one level deeper. Give one of after, before and at; beside a table cell means inside it, but a line such as `| Keys | 20 |` becomes a row of its table.",
+      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line. Write headings and numbers as read shows them, such as `## Rent`, `4.3 Pets` or `(b) dogs`: a new block looks like its neighbours, and has an automatic number where they have. Two leading spaces make an item of a list one level deeper. Give one of after, before and at; beside a table cell means inside it, but a line such as `| Keys | 20 |` becomes a row of its table. What you insert at the same place by several calls at once keeps their order.",
     changes: true,
     parameters: obj({
       path,
@@ -60,7 +61,7 @@ function blockTools(word: WordAccess): Tool[] {
       propose,
       untracked,
     }),
-    run: (args, call) => word.change("insertBlock", args, call),
+    run: (args, call) => insertions.run(args, (placed) => word.change("insertBlock", placed, call)),
   });
 
   const removeBlocks = defineTool({
