@@ -396,6 +396,7 @@ test.each<
     ["Section 2.02 Closing", "ARTICLE III", "Section 3.01 Costs", "Section 3.02 Law"],
     ["Price", "ARTICLE I", "Price", "Price"],
   ],
+  ["paddedNumbers", "Price", "Section 2.2 Closing", ["Section 2.02 Closing"], ["Price"]],
   ["paddedNumbers", "Cash", "ARTICLE III COSTS", ["ARTICLE III COSTS"], ["ARTICLE I"]],
   [
     "pointsOfOneClause",

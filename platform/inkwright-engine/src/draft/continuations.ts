@@ -206,9 +206,9 @@ function differenceOf(one: string, other: string): 0 | 1 | 2 {
   return a.replace(/^\(/, "") === b.replace(/^\(/, "") ? 1 : 2;
 }
 
-/** The words and figures of a text. A "§" counts too, because "§ 3" is not "(3)". */
+/** The words and figures of a text, 02 as 2. A "§" counts too, because "§ 3" is not "(3)". */
 function wordsIn(text: string): string[] {
-  return text.match(/[\p{L}\p{N}]+|§+/gu) ?? [];
+  return (text.match(/[\p{L}\p{N}]+|§+/gu) ?? []).map((word) => word.replace(/^0+(?=\d)/, ""));
 }
 
 const SIGN = String.raw`[^\p{L}\p{N}\s§]`;
@@ -219,7 +219,7 @@ const SIGN = String.raw`[^\p{L}\p{N}\s§]`;
  */
 function openingOf(text: string, number: string, parts: readonly string[], typed: string): number {
   const written = parts
-    .map((part) => RegExp.escape(part))
+    .map((part) => (/^\d/.test(part) ? "0*" : "") + RegExp.escape(part))
     .join(String.raw`(?:(?<=§)|${SIGN}{1,2}|\s)\s?`);
   const dash = /\s\p{Pd}$/u.test(number) ? String.raw`(?:\p{Pd}${SIGN}*\s+)?` : "";
   const pattern = new RegExp(
