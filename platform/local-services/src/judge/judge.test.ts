@@ -381,3 +381,68 @@ test.each([
 ])("another time of day speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);
 });
+
+const POWER = "Electricity costs 0.45 GBP per kWh; the standing charge is 53.2 pence a day.";
+const LEASE = "The lease begins on 1 July 2026 and runs for a fixed term of fifteen (15) years.";
+const INVOICE =
+  "The total amount due is EUR 6,589.99, which includes VAT of EUR 1,052.19. Please pay by 15 April.";
+const BUDGET = "The treasurer reported income of 48,200 and expenses of 51,750 for the year.";
+const HOURS_ROW = "Name | Start | Worked\nKeller | 08:10 | 8:20 h";
+const SHIPPING = "Shipping costs EUR 4.95, for every order up to EUR 75.";
+const MIETE = "Der Mietvertrag beginnt im Oktober. Die Kaution beträgt 2.850,00 Euro.";
+
+test.each([
+  ["The unit price is 45p.", POWER],
+  ["The standing charge is £0.53 a day.", POWER],
+  ["The lease runs for 180 months.", LEASE],
+  ["The lease begins on 01/07/2026.", LEASE],
+  ["The total amount due is EUR 5,537.80 without VAT.", INVOICE],
+  ["Expenses for the year were 3,550 above income.", BUDGET],
+  ["Expenses for the year were 7% above income.", BUDGET],
+  ["Keller worked 8.33 h.", HOURS_ROW],
+  ["Keller worked 500 minutes.", HOURS_ROW],
+  ["The rent is EUR 17,400 for the year.", "The rent is EUR 1,450 a month, and due each year."],
+  ["Six chairs cost 1,499.40.", "Article | Number | Price\nChair | 6 | 249.90"],
+  ["A chair costs 249.90.", "Article | Number | Amount\nChair | 6 | 1,499.40"],
+  ["Zwei Stühle kosten 499,80.", "Artikel | Preis\nStuhl | 249,90"],
+  ["60% of the power is bought.", "Source | Share\nSolar power | 40%"],
+  ["Without VAT, it costs 20,000.", "Article | Price | VAT\nOven | 24,600 | 23%"],
+  ["The rent is 2025.50.", "Item | Amount\nRent | 2,025.50"],
+  ["Screws cost 66 211,74.", "Article | Prix\nVis | 66 211,7 4"],
+  ["The three phases begin in January.", "The phases begin in January, March and on 5 June."],
+  ["The rent is 900.", "The rent is due monthly."],
+  ["An order of EUR 50 costs EUR 54.95 with shipping.", SHIPPING],
+])("a figure in another unit, or one worked out, is no contradiction: %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+  expect(grade(claim, passage)).toBeLessThan(0.7);
+});
+
+test.each([
+  ["You can leave the flat after three months.", NOTICE],
+  ["An oral termination isn't enough.", NOTICE],
+  ["The contract may be cancelled in writing by each of the two sides.", NOTICE],
+  ["Beide Seiten können den Vertrag mit einer Frist von drei Monaten kündigen.", NOTICE],
+  ["The tenant has to put down a security before he moves in.", MIETE],
+  ["Der Vertrag gilt erst ab dem Herbst, und nicht schon ab dem Sommer.", MIETE],
+  ["Payment is expected no later than 15/04/2026.", INVOICE],
+  ["The club spent more than it earned.", BUDGET],
+  ["Keller finds the rent too high.", "The rent is 900 euros.{>>Keller: I find this too high.<<}"],
+])("other words or another language are no contradiction: %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+  expect(grade(claim, passage)).toBeLessThan(0.7);
+});
+
+test.each([
+  ["The standing charge is 61 pence a day.", POWER],
+  ["The lease runs for a term of ten years.", LEASE],
+  ["The lease begins on 11 July 2026.", LEASE],
+  ["The total amount due is EUR 6,859.99.", INVOICE],
+  ["The income for the year was 42,800.", BUDGET],
+  ["Keller worked 9.5 h.", HOURS_ROW],
+  ["Die Kaution beträgt 2.580 Euro.", MIETE],
+  ["Delivery to the islands costs 83.20.", MIETE],
+  ["The caretaker cleans the stairs and the windows every week.", INVOICE],
+  ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
+])("another figure or subject speaks against %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeLessThan(0.1);
+});

@@ -1,11 +1,18 @@
 import { opensWithFigure } from "@kyr/node-kit/prose.ts";
-import { BLOCK_MARKER, sentencesOf, wordsOf } from "../text/words.ts";
+import { BLOCK_MARKER, sentencesOf, withoutWordMarkup, wordsOf } from "../text/words.ts";
 
 /** A line break ends a statement only at an empty line, a heading, a list item or a table's row. */
 const BLOCK_START = /^\s*(?:$|\||#|\d{1,9}[.)]\s)/;
 
 /** The row of a table has this between its columns. */
 export const COLUMN_BORDER = /(?:^|\s)\|(?:\s|$)/;
+
+const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
+
+/** A text without Word markup and without what was deleted or struck out. */
+export function currentText(text: string): string {
+  return withoutWordMarkup(text.replace(STRUCK_OUT, " "));
+}
 
 const startsBlock = (line: string) =>
   BLOCK_MARKER.test(line) ||

@@ -1,7 +1,7 @@
 import { FIGURES, valuesOf } from "@kyr/node-kit/amounts.ts";
 import type { NamedDate } from "@kyr/node-kit/dates.ts";
 import { LANGUAGES, type Language } from "@kyr/node-kit/prose.ts";
-import { valuesOfPowers, withoutNoteNumbers } from "@kyr/node-kit/raised-figures.ts";
+import { withoutNoteNumbers } from "@kyr/node-kit/raised-figures.ts";
 
 const MONTHS =
   "january february march april may june july august september october november december".split(
@@ -175,13 +175,23 @@ const SPELLED: Partial<Record<Language, string>> = {
   cs: "jeden/jedna/jednoho/první dva/dvě/dvou/druhý/druhé tři/tří/třetí čtyři/čtyř/čtvrtý/čtvrté pět/pěti šest/šesti sedm/sedmi osm/osmi devět/devíti deset/deseti jedenáct/jedenácti dvanáct/dvanácti čtrnáct/čtrnácti patnáct/patnácti dvacet/dvaceti třicet/třiceti šedesát/šedesáti devadesát/devadesáti",
 };
 
-/** The digits of numbers that a text may have in words or as powers, such as "trois", "dritten" and "10³". */
-export function spelledFigures(text: string, language: Language | undefined): string[] {
-  const words = new Set(text.toLowerCase().match(/[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*/gu));
-  const lists = language ? [SPELLED[language] ?? ""] : Object.values(SPELLED);
-  const inWords = lists.flatMap((list) => {
-    const forms = list.split(" ").map((number) => number.split("/"));
-    return SPELLED_VALUES.filter((_, at) => forms[at]?.some((form) => words.has(form))).map(String);
-  });
-  return [...inWords, ...valuesOfPowers(text)];
+const spelledBy = (languages: readonly Language[]) =>
+  new Map(
+    languages.flatMap((language) =>
+      (SPELLED[language] ?? "")
+        .split(" ")
+        .flatMap((forms, at) =>
+          forms.split("/").map((form) => [form, String(SPELLED_VALUES[at])] as const),
+        ),
+    ),
+  );
+const SPELLED_IN_ANY = spelledBy(LANGUAGES);
+
+/** Writes the numbers that a text has in words in digits, such as "trois", "dritten" and "trzech". */
+export function withSpelledNumbers(text: string, language: Language | undefined): string {
+  const digits = language ? spelledBy([language]) : SPELLED_IN_ANY;
+  return text.replace(
+    /[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*/gu,
+    (word) => digits.get(word.toLowerCase()) ?? word,
+  );
 }
