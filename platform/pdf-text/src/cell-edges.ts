@@ -52,11 +52,13 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
 
 /** Whether the cells of a line without any wide gap are a text, whose words stand below a table's cells by chance. */
 function isSentence(cells: readonly Piece[]): boolean {
+  // A bare number is that of a table's row.
+  if (hasFigures(cells.slice(-1)) || /^\d+$/.test(cells[0]!.text)) return false;
   const figures = cells.filter((cell) => hasFigures([cell]));
   const isLong = cells.some(
     ({ text }) => text.split(" ", LONGEST_HEADING + 1).length > LONGEST_HEADING,
   );
-  return isLong && figures.length < cells.length / 2;
+  return isLong && figures.length <= cells.length / 2;
 }
 
 /** Cuts lines with figures into their cells where two follow each other. Others may be running text. */

@@ -4,6 +4,7 @@ import type { TextBlock } from "./blocks.ts";
 const MAX_BLOCKS_BETWEEN = 3;
 /** How exactly the edges of both parts agree, in points. */
 const TOLERANCE = 3;
+const BORDER = /(?:^| )\|(?= |$)/;
 
 /** Gives the rows of a table that goes on from the page before the headings that stand there. */
 export function withEarlierHeadings(
@@ -12,15 +13,33 @@ export function withEarlierHeadings(
 ): readonly TextBlock[] {
   const start = blocks.findIndex(isRow);
   const last = before.findLastIndex(isRow);
-  if (start < 0 || last < 0 || blocks[start]!.columns || !before[last]!.columns) return blocks;
   const isFar = start > MAX_BLOCKS_BETWEEN || before.length - 1 - last > MAX_BLOCKS_BETWEEN;
-  const { columns } = before[last]!;
+  const columns = before[last]?.columns;
+  if (start < 0 || isFar || !columns) return blocks;
+  if (blocks[start]!.shown === columns) return withoutRestOfRow(blocks, columns);
   const end = endOfTable(blocks, start);
   const isInside = (block: TextBlock, at: number) => at >= start && at < end && isRow(block);
   const rows = blocks.filter(isInside);
   const earlier = before.filter((block) => block.columns === columns);
-  if (isFar || rows.length === 0 || !areAlike(rows, earlier)) return blocks;
+  if (blocks[start]!.columns || rows.length === 0 || !areAlike(rows, earlier)) return blocks;
   return blocks.map((block, at) => (isInside(block, at) ? { ...block, columns } : block));
+}
+
+/**
+ * Takes from repeated headings what isn't theirs: the rest of the row that the end of the page before cuts stands
+ * right below them.
+ */
+function withoutRestOfRow(blocks: readonly TextBlock[], columns: string): readonly TextBlock[] {
+  const headings = columns.split(BORDER);
+  const haveMore = (own: string) => {
+    const cells = own.split(BORDER);
+    return (
+      cells.length === headings.length && headings.every((text, at) => cells[at]!.startsWith(text))
+    );
+  };
+  const own = blocks.find((block) => block.columns)?.columns;
+  if (!own || own === columns || !haveMore(own)) return blocks;
+  return blocks.map((block) => (block.columns === own ? { ...block, columns } : block));
 }
 
 function isRow({ columns }: TextBlock): boolean {
@@ -42,7 +61,7 @@ function endOfTable(blocks: readonly TextBlock[], start: number): number {
 /** Whether both have as many columns and the same width. */
 function areAlike(rows: readonly TextBlock[], others: readonly TextBlock[]): boolean {
   const [one, other] = [rows, others].map((blocks) => ({
-    borders: blocks[0]!.shown?.match(/(?:^| )\|(?= |$)/g)?.length,
+    borders: blocks[0]!.shown?.split(BORDER).length,
     left: blocks.reduce((least, { bounds }) => Math.min(least, bounds.x), Infinity),
     right: blocks.reduce((most, { bounds }) => Math.max(most, bounds.x + bounds.width), 0),
   }));

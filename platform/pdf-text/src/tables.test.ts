@@ -107,6 +107,22 @@ test("a table that goes on on the next page keeps its headings also below a titl
   expect(next!.blocks.map((block) => block.columns)).toEqual(columns);
 });
 
+test("the rest of a row that goes on below the headings of the next page is none of them", async () => {
+  const row = (y: number, ...cells: string[]) =>
+    cells.flatMap((text, at) => (text ? { text, x: 72 + 110 * at, y } : []));
+  const headings = ["Date", "Details", "Debit", "Balance"];
+  const pages = [
+    [...row(700, ...headings), ...row(716, "1 May", "Card payment", "1,200", "9,100")],
+    [
+      ...row(60, ...headings),
+      ...row(76, "", "Tesla Grid Ltd"),
+      ...row(92, "2 May", "Rent", "1,300", "8,100"),
+    ],
+  ];
+  const [, next] = await withPdf(await samplePdf(pages), readPages);
+  expect(next!.blocks.at(-1)!.columns).toBe(headings.join(" | "));
+});
+
 test("a table that goes on on the next page keeps its headings, but another one has none", async () => {
   const row = (y: number, ...cells: string[]) =>
     cells.map((text, at) => ({ text, x: 72 + 110 * at, y }));
@@ -915,26 +931,29 @@ test("headings of several lines have the one above them, which stands between tw
   ]);
 });
 
-test("a sentence below a table gets no mark, even if a number in it ends where a column does", async () => {
-  const columns: Column[] = [
-    ["left", 60],
-    ["right", 250],
-    ["right", 330],
-  ];
-  const words: Column[] = [
-    ["right", 236.1],
-    ["right", 250],
-    ["left", 252.8],
-  ];
-  const rows = [
-    { cells: ["Item", "2024", "2025"], isBold: true },
-    { cells: ["Rent", "13,246", "18,108"] },
-    { cells: ["Prizes", "1,634", "35,113"] },
-    {
-      cells: ["At the meeting in the small hall all", "14", "members voted for it."],
-      columns: words,
-    },
-  ];
-  const shown = await shownOf(rows, columns);
-  expect(shown.at(-1)).toBe("At the meeting in the small hall all 14 members voted for it.");
-});
+test.each([[[""]], [["1.", "2.", "3."]]])(
+  "sentences below a table get no mark, even if a number in them ends where a column does: %j",
+  async (numbers) => {
+    const columns: Column[] = [
+      ["left", 60],
+      ["right", 250],
+      ["right", 330],
+    ];
+    const words: Column[] = [
+      ["right", 84.4],
+      ["right", 236.1],
+      ["right", 250],
+      ["left", 252.8],
+    ];
+    const sentence = ["At the meeting in the small hall all", "14", "members voted for it."];
+    const rows = [
+      { cells: ["Item", "2024", "2025"], isBold: true },
+      { cells: ["Rent", "13,246", "18,108"] },
+      { cells: ["Prizes", "1,634", "35,113"] },
+      ...numbers.map((number) => ({ cells: [number, ...sentence], columns: words })),
+    ];
+    const shown = await shownOf(rows, columns);
+    const texts = numbers.map((number) => [number, ...sentence].join(" ").trim());
+    expect(shown.slice(-numbers.length)).toEqual(texts);
+  },
+);
