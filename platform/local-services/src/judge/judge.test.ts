@@ -412,6 +412,9 @@ test.each([
   ["The three phases begin in January.", "The phases begin in January, March and on 5 June."],
   ["The rent is 900.", "The rent is due monthly."],
   ["An order of EUR 50 costs EUR 54.95 with shipping.", SHIPPING],
+  ["Legal fees were 0 in 2025.", "Item | 2025\nLegal fees | –"],
+  ["A chair costs 249 euros.", "Article | Price\nChair | 249.90 euros"],
+  ["The result improved by 326%.", "in EUR | 2025 | 2024\nResult | 113 | (50)"],
 ])("a figure in another unit, or one worked out, is no contradiction: %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
   expect(grade(claim, passage)).toBeLessThan(0.7);
@@ -426,6 +429,7 @@ test.each([
   ["Der Vertrag gilt erst ab dem Herbst, und nicht schon ab dem Sommer.", MIETE],
   ["Payment is expected no later than 15/04/2026.", INVOICE],
   ["The club spent more than it earned.", BUDGET],
+  ["The deadline for transferring money to the landlord falls at the beginning.", RENT],
   ["Keller finds the rent too high.", "The rent is 900 euros.{>>Keller: I find this too high.<<}"],
 ])("other words or another language are no contradiction: %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
@@ -439,6 +443,7 @@ test.each([
   ["The total amount due is EUR 6,859.99.", INVOICE],
   ["The income for the year was 42,800.", BUDGET],
   ["Keller worked 9.5 h.", HOURS_ROW],
+  ["A box weighs 4 kg.", "Article | Weight\nBox | 4.6 kg"],
   ["Die Kaution beträgt 2.580 Euro.", MIETE],
   ["Delivery to the islands costs 83.20.", MIETE],
   ["The caretaker cleans the stairs and the windows every week.", INVOICE],
