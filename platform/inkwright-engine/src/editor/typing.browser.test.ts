@@ -335,6 +335,22 @@ test("a click anywhere in a cell that reaches over two rows puts the caret into 
   expect(await textsOf(document)).toEqual(["itemx", "charges", "", "2027", ""]);
 });
 
+test("Ctrl+End shows the end of a document that was just opened, below a tall table", async () => {
+  const clauses = Array.from({ length: 150 }, () => paragraph("The parties shall meet."));
+  const rows = Array.from({ length: 20 }, () => ["reaction ".repeat(40), "repair"]);
+  const { root, paragraphs, select } = await mountEditor(
+    docxOf([...clauses, table(rows), paragraph("end")]),
+  );
+  select([0, 0]);
+  await press("{Control+End}");
+  // The table gets its height once it is in view.
+  await expect.poll(() => root.querySelector("table")!.offsetHeight).toBeGreaterThan(1500);
+  const screen = root.querySelector(".desk")!.getBoundingClientRect();
+  const bottom = () => paragraphs().at(-1)!.getBoundingClientRect().bottom;
+  await expect.poll(bottom).toBeLessThan(screen.bottom);
+  expect(bottom()).toBeGreaterThan(screen.top);
+});
+
 test("Ctrl+End stays in the text, or in the note", async () => {
   const { select, document } = await mountEditor(
     docxOf([paragraph(["Body", noteReference(2), noteReference(3)]), paragraph("End")], {

@@ -39,7 +39,7 @@ export interface SessionChange {
   readonly previous?: PackageState;
   /** Whether the person made the change, in which case the caret is scrolled into view. */
   readonly reveals?: boolean;
-  /** What is scrolled into view instead, because the change was not at the caret. */
+  /** What is scrolled into view instead, because it may be far away. */
   readonly elsewhere?: Point | undefined;
 }
 
@@ -197,6 +197,12 @@ export class Session {
       this.#burst = this.#pendingFormat = undefined;
     } else if (!reveals) return;
     this.#emit({ reveals });
+  }
+
+  /** Selects what may be far from the text on the screen, and shows its head. */
+  goTo(selection: Selection): void {
+    this.select(selection);
+    this.#emit({ elsewhere: selection.head });
   }
 
   /** Runs a command as one step of the history, or as part of a burst of that kind. Returns whether it applied. */

@@ -279,7 +279,7 @@ function selectAll(session: Session, event: Event): void {
 /** Goes to the end of the text or the note. To the browser, the last note is the end of the text. */
 function goToEnd(session: Session, selects: boolean): void {
   const head = endOfStory(session);
-  session.select({ anchor: selects ? session.snapshot.selection.anchor : head, head }, true);
+  session.goTo({ anchor: selects ? session.snapshot.selection.anchor : head, head });
 }
 
 function endOfStory({ snapshot: { state, selection } }: Session): Point {
