@@ -619,6 +619,21 @@ test("the mouse selects whole cells of a table, also when it begins or ends besi
   await expect.poll(selected).toBe("b first\nb last\nc first\nc last");
 });
 
+test("beside the text, the mouse selects whole rows also from above or below their table", async () => {
+  const { editor, paragraphs } = await mountEditor(
+    docxOf([paragraph("above"), table([["one", "two"]]), paragraph("below")]),
+  );
+  const beside = (index: number): [number, number] => {
+    const { top, height } = paragraphs()[index]!.getBoundingClientRect();
+    return [paragraphs()[0]!.getBoundingClientRect().left - 20, top + height / 2];
+  };
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  await drag(beside(0), beside(1));
+  await expect.poll(selected).toBe("above\none\ntwo");
+  await drag(beside(3), beside(1));
+  await expect.poll(selected).toMatch(/^one\ntwo\n?$/);
+});
+
 test("the mouse selects whole cells also when it is released outside the editor", async () => {
   const { editor, paragraphs } = await mountEditor(
     docxOf([paragraph("above"), table([["one", "two"]]), paragraph("below")]),

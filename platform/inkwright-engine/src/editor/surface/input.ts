@@ -239,19 +239,26 @@ function isBesideText(view: EditorView, { clientX, clientY }: MouseEvent): boole
 
 /**
  * The mouse seldom begins and ends exactly at the edge of a cell's text, and only whole rows can be moved.
- * Who moves it from row to row beside a table means these rows.
+ * Who moves it from row to row beside a table means these rows, also when it begins or ends above or below.
  */
 function selectWholeCells(view: EditorView, selectsRows: boolean): void {
   const selection = (view.root as Document).getSelection();
-  const [from, to] = [cellAround(selection?.anchorNode), cellAround(selection?.focusNode)];
-  if (!from || !to || from === to || tableAround(from) !== tableAround(to)) return;
-  const isForward = from.compareDocumentPosition(to) & Node.DOCUMENT_POSITION_FOLLOWING;
-  const [first, last] = isForward ? [from, to] : [to, from];
-  const start = selectsRows ? first.parentElement!.firstElementChild! : first;
-  const end = selectsRows ? last.parentElement!.lastElementChild! : last;
-  const { length } = end.childNodes;
-  if (isForward) selection!.setBaseAndExtent(start, 0, end, length);
-  else selection!.setBaseAndExtent(end, length, start, 0);
+  if (!selection?.anchorNode || !selection.focusNode) return;
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+  const [from, to] = [cellAround(anchorNode), cellAround(focusNode)];
+  const isInOneTable = from && to && tableAround(from) === tableAround(to);
+  if (from === to || !(isInOneTable || selectsRows)) return;
+  const isForward =
+    anchorNode.compareDocumentPosition(focusNode) & Node.DOCUMENT_POSITION_FOLLOWING;
+  const startOf = (cell: Element) =>
+    [selectsRows ? cell.parentElement!.firstElementChild! : cell, 0] as const;
+  const endOf = (cell: Element) => {
+    const last = selectsRows ? cell.parentElement!.lastElementChild! : cell;
+    return [last, last.childNodes.length] as const;
+  };
+  const anchor = from ? (isForward ? startOf : endOf)(from) : ([anchorNode, anchorOffset] as const);
+  const head = to ? (isForward ? endOf : startOf)(to) : ([focusNode, focusOffset] as const);
+  selection.setBaseAndExtent(...anchor, ...head);
 }
 
 function cellAround(node: Node | null | undefined): Element | null | undefined {
