@@ -408,6 +408,17 @@ test("all spellings of some words are replaced at once, or none", async () => {
   );
 });
 
+test("a paragraph can be cited and changed again after words in it were replaced", async () => {
+  const { use } = toolsOn(docxOf([paragraph("We read 42 papers."), paragraph("Nine were old.")]));
+  const result = await use("replace-text", { find: "42", replacement: "31" });
+  expect(result).toMatch(
+    /^Replaced in 1 place\. The block now reads:\n\S+\tWe read .*31.* papers\.\n/,
+  );
+  const [, id] = /&block=(\w{8})\w*\t/.exec(result)!;
+  expect(await use("read")).toContain(`&block=${id}\tWe read`);
+  expect(await use("insert-block", { after: id, text: "Few were new." })).toContain("Inserted");
+});
+
 test("no spelling is replaced in what another one was replaced by", async () => {
   const { use } = toolsOn(docxOf([paragraph("Bob’s dog"), paragraph("Bob's cat")]));
   const change = { find: "Bob's", replacement: "Bob's,", all: true, untracked: true };

@@ -40,6 +40,9 @@ interface ChangeArguments {
 /** The name under which changes are proposed, unless the model or the app gives another. */
 export const DEFAULT_AUTHOR = "Document Assistant";
 
+/** Most blocks that are shown after their words were replaced. */
+const MAX_CHANGED_SHOWN = 20;
+
 /** What `read` shows of strikeout and comments. Copied into a new text, it would become words. */
 const SHOWN_MARKUP = /~~|\{>>(?:(?!\{>>).)*?<<\}/g;
 /** A tracked change as `read` shows it; the group is what it inserts. */
@@ -106,8 +109,13 @@ export const WORD_WORK = {
         `That text stands in ${name} ${trial.count} times, so nothing was changed. Give more of the text around it, or set all.`,
       );
     }
+    const known = new Set((await textsOf(document)).map(({ id }) => id));
     const { count } = await document.replaceEach(replacements, changeOptions(args));
-    return `Replaced in ${counted(count, "place")}.`;
+    const outcome = `Replaced in ${counted(count, "place")}.`;
+    const changed = (await textsOf(document)).filter(({ id }) => !known.has(id));
+    if (changed.length === 0 || changed.length > MAX_CHANGED_SHOWN) return outcome;
+    const heading = `${outcome} ${changed.length === 1 ? "The block now reads" : "The blocks now read"}:`;
+    return withBlocks(heading, await asRead(document, changed), name);
   },
 
   async listComments({ document, name }: NamedDocument) {
@@ -281,6 +289,14 @@ function positionOf(args: { after?: string; before?: string; at?: "start" | "end
   ];
   if (given.length === 1) return given[0]!;
   throw new Error("Give exactly one of after, before and at. Nothing was changed.");
+}
+
+/** All paragraphs and table cells that have an id. */
+async function textsOf(document: AuthoringDocument): Promise<BlockSummary[]> {
+  const elements = await document.elementsNow();
+  return elements
+    .flatMap((element) => (element.kind === "table" ? element.cells : [element]))
+    .map(({ id, raised, text }) => ({ id, markdown: raised ?? text }));
 }
 
 /** Blocks with the marks of headings and the numbers that they have got. */
