@@ -1,4 +1,5 @@
 import { type Language, languageOf, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import {
   dateStemsOf,
@@ -35,8 +36,13 @@ const SHORTEST_UNRELATED = 9;
 const SHORTEST_PART = 4;
 const isDate = (stem: string) => stem.includes("/");
 
+/** An exponent such as that of "A⁰.⁷⁴". Others, as in "m²", are no figures that a claim would name. */
+const DECIMAL_EXPONENT = /[⁰¹²³⁴⁵⁶⁷⁸⁹]+[.,][⁰¹²³⁴⁵⁶⁷⁸⁹]+/g;
+
 export function readText(passages: readonly string[]): ReadText {
-  const original = passages.join("\n");
+  const original = passages
+    .join("\n")
+    .replace(DECIMAL_EXPONENT, (exponent) => ` ${figuresOnTheLine(exponent)} `);
   const text = currentText(original);
   const stems = stemsOf(text);
   const figures = figuresOf(original);

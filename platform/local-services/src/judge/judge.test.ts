@@ -160,6 +160,7 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["Keller pays the gas.", "Keller pays the gas and the power up to 100 euros."],
     ["Costs are paid by the tenant.", "Heating costs are paid by the tenant."],
     ["Der Gewinn betrug 1.200 EUR.", "Der Gewinn betrug 1.200- EUR."],
+    ["The exponent of the area is 0.74.", "Qp = k · A⁰.⁷⁴ · (1 − 0.38 f)"],
     ["Le locataire peut sous-louer.", "Le locataire peut sous-louer, sauf refus du bailleur."],
     ["Le bailleur peut résilier.", "En cas de retard, le bailleur peut résilier."],
     [
@@ -178,6 +179,7 @@ describe("a passage does not support", () => {
     ["another period", "Either party may end the lease with 30 days' notice.", NOTICE],
     ["the opposite", "The tenant may sublet the flat.", "The tenant may not sublet the flat."],
     ["its negation", "The tenant may not sublet the flat.", "The tenant may sublet the flat."],
+    ["another exponent", "The exponent of the area is 0.64.", "Qp = k · A⁰.⁷⁴ · (1 − 0.38 f)"],
     ["another share", "Growth was 5%.", "Growth was .5%."],
     ["another rate", "12.5 CHF per hour is the rate.", "13.5 CHF per hour is the rate."],
     ["100 days", "The period is 100 days.", "The period is one hundred and twenty days."],
