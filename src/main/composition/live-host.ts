@@ -1,4 +1,5 @@
 import { mkdir } from "node:fs/promises";
+import { homedir } from "node:os";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { TavriRefusalSchema } from "@kyr/desktop-protocol/products.ts";
 import type { SettleOutcome } from "@kyr/desktop-protocol/results.ts";
@@ -99,7 +100,11 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
 /** What the person's own pages do with the edits in open documents. */
 function composeEdits(services: Services, documents: Omit<LiveDocumentHostOptions, "socketPath">) {
   const { askAboutUnsavedChanges } = services;
-  const leaving = createLeaving({ ...documents, askAboutUnsavedChanges });
+  const leaving = createLeaving({
+    ...documents,
+    askAboutUnsavedChanges,
+    homeFolder: homedir(),
+  });
   let hasEnded = false;
   return {
     endSaving(): void {

@@ -1,4 +1,5 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -77,21 +78,32 @@ test("nobody is asked about deleted text when the file has none either", async (
   expect(app.read()).toBe("");
 });
 
-test("edits of a read-only file are saved in a copy, unless its folder is read-only too", async () => {
-  const app = await editing("save", "save");
+const COPIED_HOME = " Saving puts a copy with your edits into your home folder.";
+
+test("edits of a read-only file are saved in a copy beside it", async () => {
+  const app = await editing("save");
   protect(app.file);
-  const { fsBroker } = app.services;
-  const refusal = Object.assign(new Error("EROFS"), { code: "EROFS" });
-  vi.spyOn(fsBroker, "resolveForWrite")
-    .mockRejectedValueOnce(refusal)
-    .mockRejectedValueOnce(refusal);
   expect(await app.leave()).toBe("settled");
-  expect(app.problems()).toEqual([PROTECTED, "a.md can't be saved (it is read-only)."]);
-  expect([app.read(), readFileSync(app.path("a (unsaved edits).md"), "utf8")]).toEqual([
-    "old",
-    "mine",
-  ]);
+  const copy = readFileSync(app.path("a (unsaved edits).md"), "utf8");
+  expect([app.problems(), app.read(), copy]).toEqual([[PROTECTED], "old", "mine"]);
 });
+
+test.for<[string, string, string, string]>([
+  ["read-only", "EROFS", PROTECTED, "a.md can't be saved (it is read-only)."],
+  ["gone, as when a stick is pulled out", "ENOENT", GONE, GONE],
+])(
+  "edits are saved in the home folder when the document's is %s",
+  async ([, code, first, second]) => {
+    const app = await editing("save", "save");
+    vi.spyOn(app.services.fsBroker, "resolveForWrite").mockRejectedValue(
+      Object.assign(new Error(code), { code }),
+    );
+    expect(await app.leave()).toBe("settled");
+    expect(app.problems()).toEqual([first, second + COPIED_HOME]);
+    const copy = readFileSync(join(app.homeFolder, "a (unsaved edits).md"), "utf8");
+    expect([app.read(), copy]).toEqual(["old", "mine"]);
+  },
+);
 
 test("a deleted file that is back before the answer is saved like any other", async () => {
   const app = await editing("save");

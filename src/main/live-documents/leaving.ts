@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { basename, dirname, normalize } from "node:path";
+import { basename, dirname, join, normalize } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { canonicalise, revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
@@ -43,6 +43,8 @@ import {
 export interface LeavingServices extends SaveServices {
   /** `problem` says why the edits are not saved yet. */
   askAboutUnsavedChanges(docPath: string, problem?: string): Promise<UnsavedChangesAnswer>;
+  /** Takes the copies of documents whose own folder is gone or read-only. */
+  homeFolder: string;
 }
 
 export interface LeavingOptions {
@@ -159,7 +161,8 @@ type SaveResult =
 /**
  * Saves the document's edits, and asks about those that can't be saved until they are saved or given
  * up. Agreeing to save replaces the version that the last save has found on disk, or writes a copy when
- * the file is read-only.
+ * the file is read-only. When its folder can't take one either, or is gone, the copy goes into the home
+ * folder.
  */
 async function settleMount(
   host: LeavingServices,
@@ -170,7 +173,7 @@ async function settleMount(
   const { docPath } = mount.announcement;
   let save: () => Promise<SaveResult> = () => saveMount(host, mount, { isUnasked: isAutosaved });
   let problem: string | undefined;
-  let savesCopy = false;
+  let isFolderTried = false;
   const giveUp = async () => {
     await giveUpMount(host, mount);
     return "discarded" as const;
@@ -196,23 +199,32 @@ async function settleMount(
     } catch (error) {
       if (error instanceof EmptiedError) save = () => saveMount(host, mount);
       else if (!mayAsk) throw explainSaveFailure(docPath, error);
-      if (isMissing(error)) save = () => recreate(host, mount);
       problem = describeError(explainSaveFailure(docPath, error));
-      if (isWriteProtected(error) && !savesCopy) {
-        savesCopy = true;
+      const isProtected = isWriteProtected(error);
+      if (!isProtected && !isMissing(error)) continue;
+      if (isFolderTried) {
+        save = () => saveCopy(host, mount, join(host.homeFolder, basename(docPath)));
+        problem += " Saving puts a copy with your edits into your home folder.";
+      } else if (isProtected) {
         save = () => saveCopy(host, mount);
         problem += " Saving puts a copy with your edits beside it.";
-      }
+      } else save = () => recreate(host, mount);
+      isFolderTried = true;
     }
   }
 }
 
-/** Writes a document whose file can't be written to a new file beside it. */
-async function saveCopy(host: LeavingServices, mount: Mount): Promise<SaveResult> {
+/** Writes a document whose file can't be written to a new file beside it, or beside another path. */
+async function saveCopy(
+  host: LeavingServices,
+  mount: Mount,
+  elsewhere?: string,
+): Promise<SaveResult> {
   const { agentId, docPath } = mount.announcement;
   const edits = await editsInHand(host, mount);
   const { bytes } = await readLiveBytes(mount);
-  const path = await host.resolveWritePath(await host.workspaceRootFor(agentId), docPath);
+  const path =
+    elsewhere ?? (await host.resolveWritePath(await host.workspaceRootFor(agentId), docPath));
   if (edits.areGivenUp()) throw new EditsGivenUpError(docPath);
   await createBeside(path, path, bytes);
   return { status: "copied" };

@@ -132,7 +132,8 @@ export async function startTestHost(
     ...overrides,
   };
   const { askAboutUnsavedChanges } = services;
-  const leaving = createLeaving({ ...hostOptions, askAboutUnsavedChanges });
+  const homeFolder = temporaryFolder();
+  const leaving = createLeaving({ ...hostOptions, askAboutUnsavedChanges, homeFolder });
   const host = await startLiveDocumentHost(hostOptions);
   onTestFinished(() => host.close());
   const client = new LiveHost(host.socketPath, "token");
@@ -159,6 +160,7 @@ export async function startTestHost(
     sources,
     host,
     leaving,
+    homeFolder,
     hostOptions,
     client,
     open,
