@@ -369,6 +369,25 @@ test("words are selected by double clicks, text up to a place with the Shift key
   await mouse.up();
 });
 
+test("a link can be followed by the first click after text was selected", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const Dest = [pdf.getPage(2).ref, "Fit"];
+    addAnnotation(pdf, { Subtype: "Link", Rect: [72, 600, 200, 620], Dest });
+  });
+  const viewer = await view(bytes);
+  const link = (await viewer.frame.locator("[data-internal-link]").boundingBox())!;
+  // The page hears of a quick selection only after the mouse is released, as it does here.
+  await viewer
+    .pdfPage(1)
+    .getByText(DEPOSIT)
+    .evaluate(async (line) => {
+      getSelection()!.selectAllChildren(line);
+      await new Promise((resolve) => document.addEventListener("selectionchange", resolve));
+    });
+  await viewer.page.mouse.click(link.x + 5, link.y + 5);
+  await expect.poll(viewer.pageIndex).toBe(2);
+});
+
 test("a document's scripts never run and its links never replace the viewer", async () => {
   const bytes = await alteredLease((pdf) => {
     const script = { S: "JavaScript", JS: PDFString.of("app.alert('ran')") };
