@@ -78,7 +78,7 @@ export interface DraftParagraph {
 export interface DraftTable {
   type: "table";
   rows(): { cells(): Container[] }[];
-  /** Inserts a row that looks like its neighbours, with a text for each cell that one sees. */
+  /** Inserts a row that looks like its neighbours, with a text for each cell, or each that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
 }
 

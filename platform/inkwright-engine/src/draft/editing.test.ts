@@ -296,6 +296,30 @@ test("a paragraph between two tables is only emptied, and a note goes with its r
   expect((await markupOf(document, "footnotes")).match(/id="\d"/g)).toEqual(['id="3"']);
 });
 
+test.each([
+  [
+    ["", "b2"],
+    ["a", "b", "", "b2", "", "c", "d"],
+  ],
+  [["b2"], ["a", "b", "", "b2", "", "c", "d"]],
+  [["a2", "b2"], "Cell 1 of that row is merged with the one above"],
+])("a new row with the texts %j beside a merged cell", async (texts, outcome) => {
+  const merged = (state: string, text: string) =>
+    `<w:tc><w:tcPr><w:vMerge w:val="${state}"/></w:tcPr>${paragraph(text)}</w:tc>`;
+  const cell = (text: string) => `<w:tc>${paragraph(text)}</w:tc>`;
+  const rows = [merged("restart", "a") + cell("b"), merged("continue", "") + cell("c")];
+  const markup = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join("")}</w:tbl>`;
+  const document = await openFixture([markup, paragraph("d")]);
+  const written = texts.map((text) => [{ text, bold: false, italic: false }]);
+  const added = edit(document, (draft) => {
+    const [block] = draft.body().content().blocklevels();
+    if (block?.type === "table") block.addRow(1, written);
+  });
+  if (typeof outcome === "string") return expect(added).rejects.toThrow(outcome);
+  await added;
+  expect(await textsOf(document)).toEqual(outcome);
+});
+
 test("a row of a table is removed with its notes", async () => {
   const rows = [
     ["a", "b"],

@@ -10,7 +10,7 @@ import { formOfNumber } from "./continuations.ts";
 import { listNumbersOf } from "./list-numbers.ts";
 import type { WrittenRun } from "./types.ts";
 
-/** Where a new row goes, and the text of each of its cells that one sees. */
+/** Where a new row goes, and the text of each of its cells, or of those that one sees. */
 export interface WrittenRow {
   at: number;
   texts: readonly (readonly WrittenRun[])[];
@@ -30,7 +30,8 @@ export function insertWrittenRow(
   const widened = insertRow(table, rows[from]!.key, from < at ? "below" : "above", editing);
   const added = rowsOf(widened)[at]!;
   const shown = cellsOf(added).filter((cell) => !continuesMerge(cell));
-  if (shown.length !== texts.length) {
+  const shownTexts = textsFor(cellsOf(added), texts);
+  if (shown.length !== shownTexts.length) {
     throw new Error(
       `A row has ${shown.length} cells at that place, and not ${texts.length}, so nothing was changed.`,
     );
@@ -40,7 +41,7 @@ export function insertWrittenRow(
     const peer = peers[cellsOf(added).indexOf(cell)];
     const model = peer?.name === "w:p" ? peer : empty!;
     const number = listNumbersOf(state).get(model.key);
-    const runs = number ? withoutNumber(texts[index]!, number) : texts[index]!;
+    const runs = number ? withoutNumber(shownTexts[index]!, number) : shownTexts[index]!;
     const text = runs.map((run) => run.text).join("");
     return { paragraph: paragraphLike(model, text, editing), runs };
   });
@@ -49,6 +50,20 @@ export function insertWrittenRow(
     return written ? mapWithin(cell, () => written.paragraph) : cell;
   });
   return { table: mapWithin(widened, (row) => (row === added ? filled : row)), paragraphs };
+}
+
+/** The texts without the empty ones for cells that are merged with those above. */
+function textsFor(cells: readonly XmlElement[], texts: WrittenRow["texts"]): WrittenRow["texts"] {
+  if (texts.length !== cells.length) return texts;
+  return texts.filter((runs, index) => {
+    if (!continuesMerge(cells[index]!)) return true;
+    if (runs.some(({ text }) => text.trim() !== "")) {
+      throw new Error(
+        `Cell ${index + 1} of that row is merged with the one above, so leave it empty. Nothing was changed.`,
+      );
+    }
+    return false;
+  });
 }
 
 /** "4.", "(b)" or "{#4}", as it stands in front of a text or alone. */
