@@ -299,6 +299,27 @@ test("selected text is reported with its page, and selecting all copies every pa
   await expect.poll(() => viewer.run(() => navigator.clipboard.readText())).toContain("Section 30");
 });
 
+test.each([
+  ["past the end of a line", 1],
+  ["backwards past its start", -1],
+])("a drag %s takes the last word whole", async (_, direction) => {
+  const viewer = await view(await leasePdf());
+  const sentence = "The deposit is paid back in full.";
+  const line = viewer.pdfPage(1).getByText(sentence);
+  const { x, y, width, height } = (await line.boundingBox())!;
+  const { mouse } = viewer.page;
+  const moveTo = (fromMiddle: number) =>
+    mouse.move(x + width / 2 + direction * fromMiddle, y + height / 2);
+  await moveTo(1 - width / 2);
+  await mouse.down();
+  // By then the page has heard of the press, which alone tells no direction.
+  await line.evaluate(() => new Promise(requestAnimationFrame));
+  await moveTo(width / 2 - 40);
+  await moveTo(width / 2 + 60);
+  await mouse.up();
+  expect(await line.evaluate(() => String(getSelection()))).toBe(sentence);
+});
+
 const PARAGRAPH =
   "The notice period is ninety days, counted from the end of the cal-\nendar month.";
 const DEPOSIT = "The deposit is paid back in full.";
