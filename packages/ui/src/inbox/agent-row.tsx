@@ -18,12 +18,13 @@ export const AgentRow = memo(function AgentRow(props: AgentRowProps) {
   const { agent, items, selected, onSelect, onDelete } = props;
   const isGone = agent.status === "disappeared";
   const failure = agent.state === "error" ? items?.find(({ detail }) => detail)?.detail : undefined;
+  const reason = isGone ? `Its folder is missing: ${agent.workspaceRoot}` : failure;
   const background = selected
     ? "bg-background dark:bg-accent"
     : "enabled:group-hover/row:bg-accent";
   const weight = agent.seen ? "font-medium" : "font-semibold";
   return (
-    <li className="group/row relative" title={failure}>
+    <li className="group/row relative" title={reason}>
       <button
         type="button"
         disabled={isGone}

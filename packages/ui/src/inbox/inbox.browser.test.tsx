@@ -12,7 +12,7 @@ const JOBS = [
   titled("Asks early", 10, { state: "needs-input" }),
   titled("Failed", 30, { state: "error", seen: false }),
   titled("Asks late", 20, { state: "needs-input" }),
-  titled("Gone", 99, { status: "disappeared", state: "needs-input" }),
+  titled("Gone", 99, { status: "disappeared", state: "needs-input", workspaceRoot: "/stick" }),
   titled("Twin one", 5),
   titled("Twin two", 5, { status: "idle-resumable", state: undefined, seen: false }),
   titled("Busy", 1, { state: "working" }),
@@ -55,7 +55,7 @@ test("jobs are grouped by what they need, each with its state in words", async (
   expect(await accessibilityViolations()).toEqual([]);
 });
 
-test("a failed job shows the first detail of its items", async () => {
+test("a failed job shows the first detail of its items, and one that can't be opened its missing folder", async () => {
   const item = {
     agentId: "Failed",
     kind: "notify",
@@ -70,7 +70,7 @@ test("a failed job shows the first detail of its items", async () => {
   ]);
   expect(
     [...document.querySelectorAll("li[title]")].map((row) => row.getAttribute("title")),
-  ).toEqual(["No credits."]);
+  ).toEqual(["No credits.", "Its folder is missing: /stick"]);
 });
 
 test("the search narrows by title, and stays when the last job goes", async () => {
