@@ -166,19 +166,29 @@ function withSidesJoined(columns: readonly Column[], headingCount: number): Colu
     column === columns[0]
       ? widthOf(column) > widthOf(columns[1]!)
       : isRightAligned(column, isAmount);
-  // A heading in the middle of a wide column has nothing below it if the cells there begin at the left.
-  const isInMiddle = ({ cells, left, right }: Column, before: Column, next?: Column) =>
-    cells.length === 0 &&
+  const isHeadingOnly = (column?: Column) => column?.cells.length === 0;
+  // A heading in the middle of a wide column has nothing below it if the cells there begin at the left. The next
+  // column must have its own.
+  const isInMiddle = (column: Column, before: Column, [next, other]: readonly Column[]) =>
+    isHeadingOnly(column) &&
     spreadOf(before.cells, "left") < 1 &&
-    left + right - before.left < (next?.left ?? Infinity);
-  const areOne = (before: Column, column: Column, next?: Column) =>
-    hasHeading(before)
-      ? !hasHeading(column) && isRightAligned(column, beginsWithFigure)
-      : hasHeading(column) && (isInMiddle(column, before, next) || !mayLackHeading(before));
+    (!next || hasHeading(next) || isHeadingOnly(other)) &&
+    column.left + column.right - before.left < (next?.left ?? Infinity);
+  const isRestOf = (column: Column) =>
+    !hasHeading(column) && isRightAligned(column, beginsWithFigure);
+  const areOne = (before: Column, column: Column, others: readonly Column[]) => {
+    if (hasHeading(before)) return isRestOf(column);
+    if (!hasHeading(column)) return false;
+    const isOfNext =
+      isHeadingOnly(column) &&
+      others.slice(0, 1).some(isRestOf) &&
+      !before.cells.some(beginsWithFigure);
+    return isInMiddle(column, before, others) || !(isOfNext || mayLackHeading(before));
+  };
   const mixed: Column[] = [];
   for (const [at, column] of columns.entries()) {
     const before = mixed.at(-1);
-    if (before?.rows.isDisjointFrom(column.rows) && areOne(before, column, columns[at + 1]))
+    if (before?.rows.isDisjointFrom(column.rows) && areOne(before, column, columns.slice(at + 1)))
       mixed[mixed.length - 1] = united(before, column);
     else mixed.push(column);
   }

@@ -957,3 +957,53 @@ test.each([[[""]], [["1.", "2.", "3."]]])(
     expect(shown.slice(-numbers.length)).toEqual(texts);
   },
 );
+
+test("a heading beside the times below it belongs to these, and not to the texts before them", async () => {
+  const headings: Column[] = [
+    ["left", 150],
+    ["left", 250],
+    ["left", 350],
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 120],
+    ["left", 192],
+    ["left", 292],
+    ["left", 392],
+  ];
+  const rows = [
+    { cells: ["IC 7072", "IC 5443", "RE 1946"], columns: headings },
+    { cells: ["Brig", "ab", "12:01", "09:03", "11:01"] },
+    { cells: ["Spiez", "an", "12:19", "09:20", "11:17"] },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.slice(-3)).toEqual([
+    "(| | IC 7072 | IC 5443 | RE 1946)",
+    "Brig | ab | 12:01 | 09:03 | 11:01",
+    "Spiez | an | 12:19 | 09:20 | 11:17",
+  ]);
+});
+
+test("a heading in the middle of a wide column is that of its labels", async () => {
+  const headings: Column[] = [
+    ["middle", 160],
+    ["middle", 300],
+    ["middle", 380],
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 330],
+    ["right", 410],
+  ];
+  const rows = [
+    { cells: ["Description", "Hours", "Rate"], columns: headings },
+    { cells: ["Basic pay", "162.50", "18.40"] },
+    { cells: ["Overtime", "6.00", "27.60"] },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.slice(-3)).toEqual([
+    "(Description | Hours | Rate)",
+    "Basic pay | 162.50 | 18.40",
+    "Overtime | 6.00 | 27.60",
+  ]);
+});
