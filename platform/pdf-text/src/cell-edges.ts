@@ -5,8 +5,9 @@ import { firstFrom } from "./text-places.ts";
 
 /** In letter sizes: how exactly the cells of a column are aligned. */
 const TOLERANCE = 0.05;
-/** In letter sizes: the widest space within an amount. */
+/** In letter sizes: the widest space within an amount, and the narrow one that is made for its thousands. */
 const WIDEST_SPACE = 0.4;
+const NARROW_SPACE = 0.21;
 /** So many cells begin or end at a column's edge. */
 const MIN_CELLS = 2;
 /** In words. */
@@ -33,7 +34,8 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
   const areApart = (before: Piece, next: Piece) => {
     if (areInOneCell(before, next)) return false;
     const { size } = next;
-    if (leading.has(before)) return isEdge(ownEnds, before.right, size);
+    if (leading.has(before))
+      return next.left - before.right > NARROW_SPACE * size && isEdge(ownEnds, before.right, size);
     if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;
     // The words of a text may be aligned with other words by chance.
     if (!isFigure(before) && !isFigure(next))

@@ -1007,3 +1007,23 @@ test("a heading in the middle of a wide column is that of its labels", async () 
     "Overtime | 6.00 | 27.60",
   ]);
 });
+
+test("thousands behind a narrow space stay in their amount where those of another table end below them", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 281.82],
+    ["right", 300],
+    ["right", 400],
+  ];
+  const rows = [
+    { cells: ["Income tax", "293,25", "", "761,33"] },
+    { cells: ["Union fee", "49,31", "", "414,57"] },
+    { cells: ["Pension", "810,47", "", "900,61"] },
+    { cells: ["Glass", "195", "117", "53,95"] },
+    { cells: ["Theft", "210", "768", "260,71"] },
+  ];
+  expect((await shownOf(rows, columns)).slice(-2)).toEqual([
+    "Glass | 195 117 | 53,95",
+    "Theft | 210 768 | 260,71",
+  ]);
+});
