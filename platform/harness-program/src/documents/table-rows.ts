@@ -11,8 +11,9 @@ const LONGEST_ROW = 1000;
 
 const MOST_HEADING_ROWS = 3;
 
-/** A figure that neither names its column, as "Q1" and "Price from 10" do, nor is a year or in a date. */
-const AMOUNT = /^(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
+/** A figure that neither names its column, as "Q1", "1st run", "IC 708" and "Price from 10" do, nor is a year or in a date. */
+const AMOUNT =
+  /^(?!\d+(?:st|nd|rd|th)\b|[A-Z]{1,2} \d+$)(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
 
 /** The cells of a row on one line, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly string[]): string {
@@ -37,6 +38,11 @@ const hasWords = (text: string) => /[\p{L}\d]/u.test(text);
 /** How many rows a table begins with that have no amount: a title and headings. Without amounts, it is one. */
 function headingCountOf(rows: readonly (readonly string[])[]): number {
   const firstAmounts = rows.findIndex((row) => row.some((cell) => AMOUNT.test(cell)));
-  if (firstAmounts >= 0) return Math.min(firstAmounts, MOST_HEADING_ROWS);
+  if (firstAmounts >= 0) {
+    const isTitle = (row: readonly string[] | undefined) => row?.length === 1;
+    // The title of the first section isn't a heading of the others.
+    const hasSections = isTitle(rows[firstAmounts - 1]) && rows.slice(firstAmounts).some(isTitle);
+    return Math.min(hasSections ? firstAmounts - 1 : firstAmounts, MOST_HEADING_ROWS);
+  }
   return rows.length > 1 ? 1 : 0;
 }
