@@ -305,6 +305,16 @@ test("tracked changes that are copied from a read into a new text are written as
   expect(await use("read")).toContain("\tIt is due in 90 days");
 });
 
+test("a line break is replaced and written as read shows it", async () => {
+  const { use } = toolsOn(docxOf(paragraph(["Hill Farm", "<w:r><w:br/></w:r>", "York"])));
+  const change = { find: "Farm<br>York", replacement: "Farm<br>Hull<br>England" };
+  await use("replace-text", { ...change, untracked: true });
+  const { use: useOther } = toolsOn(docxOf(paragraph("Hill Farm")));
+  await useOther("replace-text", { find: "Farm", replacement: "Farm<br/>York", untracked: true });
+  expect(await use("grep", { pattern: "<br>|Hull" })).toContain("Hill Farm Hull England");
+  expect(await useOther("grep", { pattern: "Farm" })).toContain("Hill Farm York");
+});
+
 test("an item that is reworded as Markdown has it gets no second bullet", async () => {
   const body = [listItem("milk", 2), paragraph("milk shake")];
   const { use, idOf } = toolsOn(docxOf(body, { numbering: NUMBERING }));
@@ -657,6 +667,7 @@ test.each([
   ["replace-text", { find: "rent", replacement: "fee" }, "stands in a.docx 2 times"],
   ["replace-text", { find: "garage", replacement: "shed" }, "doesn't stand in a paragraph"],
   ["replace-text", { find: "high", replacement: "fair" }, "another author's tracked change"],
+  ["replace-text", { find: "Pets", replacement: "**Cats**" }, "writes plain text"],
   ["insert-block", { text: "x" }, "exactly one of after, before and at"],
   ["insert-block", { at: "end", text: "{#7} No smoking" }, "{#7} shows an automatic number"],
   ["replace-text", { find: "Pets", replacement: "{#1} Cats" }, "shows an automatic number"],

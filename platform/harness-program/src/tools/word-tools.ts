@@ -79,7 +79,7 @@ function replaceText(word: WordAccess): Tool {
   return defineTool({
     name: "replace-text",
     description:
-      "Replaces words within paragraphs anywhere in a Word document, headers and notes included, as a tracked change. Both texts are plain, without Markdown; plain quotation marks, spaces and dashes also stand for typeset ones, which stay. The old text must stand there once, unless all is set.",
+      "Replaces words within paragraphs anywhere in a Word document, headers and notes included, as a tracked change. Both texts are plain, without Markdown but <br> for a line break; plain quotation marks, spaces and dashes also stand for typeset ones, which stay. The old text must stand there once, unless all is set.",
     changes: true,
     parameters: obj({
       path,

@@ -3,6 +3,7 @@ import type { ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.t
 import { type BlockSummary, resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
+import { parseInline } from "@kyr/authoring/edit-lines.ts";
 import type { Decision } from "@kyr/authoring/revision-decision.ts";
 import { replacementsIn, withCharactersOf } from "@kyr/authoring/word-hunks.ts";
 import {
@@ -48,6 +49,12 @@ const SHOWN_MARKUP = /~~|\{>>(?:(?!\{>>).)*?<<\}/g;
 /** A tracked change as `read` shows it; the group is what it inserts. */
 const SHOWN_CHANGE = /\{(?:--[^{}]*--|\+\+([^{}]*)\+\+)\}/g;
 
+/** A line break as `read` shows it. */
+const SHOWN_BREAK = /<br ?\/?>/g;
+
+const PLAIN_ONLY =
+  "replace-text writes plain text, in which these marks would show, so nothing was changed. Use edit-block for bold and italic words.";
+
 /** What each tool does to an open document. It returns a description of the outcome. */
 export const WORD_WORK = {
   async editBlock(
@@ -92,12 +99,14 @@ export const WORD_WORK = {
     }: ChangeArguments & { find: string; replacement: string; all?: boolean },
   ) {
     refuseClauseMarkers(replacement);
-    const isRaised = figuresOnTheLine(find) !== find;
+    if (hasEmphasis(replacement) && !hasEmphasis(find)) throw new Error(PLAIN_ONLY);
+    const words = find.replace(SHOWN_BREAK, "\n");
+    const isRaised = figuresOnTheLine(words) !== words;
     const raised = isRaised ? await document.textAsRead() : undefined;
     const text = await document.allText();
-    const inBoxes = (words: string) => withBoxesOf(text, words);
-    const written = replacement.replace(SHOWN_CHANGE, "$1");
-    const replacements = replacementsIn(text, inBoxes(find), inBoxes(written), raised);
+    const written = replacement.replace(SHOWN_CHANGE, "$1").replace(SHOWN_BREAK, "\n");
+    const [old, fresh] = [withBoxesOf(text, words), withBoxesOf(text, written)];
+    const replacements = replacementsIn(text, old, fresh, raised);
     const trial = await document.read((draft) => replaceEachCallback(draft, [...replacements]));
     if (trial.count === 0) {
       throw new Error(
@@ -264,6 +273,11 @@ function withSigns(markdown: string): string {
     .replace(EMPHASIS_OR_SIGN, (match, emphasis) =>
       emphasis ? match : match.replaceAll("*", "\\*"),
     );
+}
+
+/** Whether words of a text are bold, italic or underlined as Markdown. */
+function hasEmphasis(markdown: string): boolean {
+  return parseInline(withSigns(markdown)).some((run) => run.bold || run.italic || run.underline);
 }
 
 const EMPHASIS_OR_SIGN = new RegExp(
