@@ -189,6 +189,31 @@ export async function removeBlocks(
   return { count, blocks: resolved.map(({ id, text }) => ({ id, markdown: text })) };
 }
 
+/** Removes the rows of tables in which these cells stand. */
+export async function removeRows(
+  document: BlockDocument,
+  ids: readonly string[],
+  options: ChangeOptions,
+): Promise<BlockEditResult> {
+  const elements = await document.elementsNow();
+  const rows = new Map<string, BlockPath>();
+  for (const id of ids) {
+    const { kind, path } = resolveId(elements, id);
+    if (kind !== "cell") throw new Error(`${id} is no table cell, so it names no row`);
+    rows.set(`${path.index}/${path.row}`, path);
+  }
+  const paths = Array.from(rows.values()).toSorted((a, b) => b.index - a.index || b.row! - a.row!);
+  const removed = paths.map((path) => {
+    const cells = cellsAt(elements, path, { index: path.row!, count: 1 });
+    return { id: cells[0]!.id, markdown: cells.map(({ markdown }) => markdown).join(" | ") };
+  });
+  const targets = await Promise.all(
+    paths.map(async (path) => ({ path, expected: await document.textAt(path, options) })),
+  );
+  const count = await document.runBlockOp({ op: "remove", targets }, options);
+  return { count, blocks: removed.toReversed() };
+}
+
 async function summariesAt(document: BlockDocument, paths: readonly BlockPath[]) {
   const elements = await document.elementsNow();
   return paths.flatMap((path) => summaryAt(elements, path) ?? []);

@@ -18,7 +18,10 @@ export interface BlockAnchor {
   expected: string;
 }
 
-/** What `blockCallback` is to do. A null `cell` stands for the body; `targets` come highest index first. */
+/**
+ * What `blockCallback` is to do. A null `cell` stands for the body. `targets` come highest index and row first, and
+ * one that is a cell stands for its row.
+ */
 export type BlockOp =
   | { op: "text"; path: BlockPath }
   | { op: "length"; cell: BlockPath | null }
@@ -137,6 +140,14 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     );
   }
 
+  function remove(target: BlockAnchor): void {
+    check(target);
+    const { index, row } = target.path;
+    const block = body.blocklevels()[index];
+    if (row !== null && block?.type === "table") block.removeRow(row);
+    else body.removeWithSpace(index);
+  }
+
   function paragraphToReword(path: BlockPath): DraftParagraph {
     const place = placeOf(path);
     const held = path.row === null ? [body.blocklevels()[path.index]] : cellAt(path).blocklevels();
@@ -206,10 +217,7 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     case "edit":
       return edit(op);
     case "remove":
-      for (const target of op.targets) {
-        check(target);
-        body.removeWithSpace(target.path.index);
-      }
+      for (const target of op.targets) remove(target);
       return op.targets.length;
   }
 }

@@ -13,6 +13,7 @@ import {
   type InsertPosition,
   insertBlocks,
   removeBlocks,
+  removeRows,
 } from "./block-edits.ts";
 import { type BlockOp, blockCallback, type InsertOp, type RowsOp } from "./block-ops.ts";
 import { asRead, type BlockPath } from "./blocks.ts";
@@ -261,6 +262,11 @@ export class AuthoringDocument {
   /** Removes paragraphs and whole tables. */
   removeBlocks(ids: readonly string[], options: ChangeOptions = {}): Promise<BlockEditResult> {
     return removeBlocks(this, ids, options);
+  }
+
+  /** Removes the rows of tables in which these cells stand. */
+  removeRows(ids: readonly string[], options: ChangeOptions = {}): Promise<BlockEditResult> {
+    return removeRows(this, ids, options);
   }
 
   /** The document as a file. The engine refuses a format that would flatten its source. */

@@ -80,6 +80,7 @@ export interface DraftTable {
   rows(): { cells(): Container[] }[];
   /** Inserts a row that looks like its neighbours, with a text for each cell, or each that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
+  removeRow(at: number): void;
 }
 
 /** Positions in a paragraph's plain text, in UTF-16 code units. */

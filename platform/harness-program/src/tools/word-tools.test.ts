@@ -637,6 +637,25 @@ test("changes are tracked unless that is declined, and the agent can take its ow
   expect(await use("read")).not.toContain("smoking");
 });
 
+test("rows are removed by their cells, once each and as tracked changes", async () => {
+  const rows = [
+    ["Ann", "€40"],
+    ["Bob", "€40"],
+    ["Cem", "€25"],
+    ["Total", "€105"],
+  ];
+  const { use, idOf } = toolsOn(docxOf([table(rows), paragraph("End")]));
+  const [bob, cem, fee, end] = await Promise.all(["Bob", "Cem", "€25", "End"].map(idOf));
+  await expect(use("remove-blocks", { ids: [bob] })).rejects.toThrow("row with remove-rows");
+  await expect(use("remove-rows", { ids: [bob, end] })).rejects.toThrow("is no table cell");
+  expect(await use("remove-rows", { ids: [bob, cem, fee] })).toBe(
+    "Marked as deleted: 2 rows.\n- Bob | €40\n- Cem | €25\na.docx is saved.",
+  );
+  expect(await use("list-revisions")).toContain("Bob");
+  await use("accept-revisions", { author: "Document Assistant" });
+  expect((await use("read")).match(/(?<=\t).+/g)).toEqual(["Ann", "€40", "Total", "€105", "End"]);
+});
+
 test("a new document can be read back", async () => {
   const { use } = toolsOn();
   const path = "letters/new.docx";

@@ -72,7 +72,16 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
     run: (args, call) => word.change("removeBlocks", args, call),
   });
 
-  return [editBlock, insertBlock, removeBlocks];
+  const removeRows = defineTool({
+    name: "remove-rows",
+    description:
+      "Removes rows from the tables of a Word document, as a tracked change. Name each row by one of its cells.",
+    changes: true,
+    parameters: obj({ path, ids: arr(id, { minItems: 1 }), propose, untracked }),
+    run: (args, call) => word.change("removeRows", args, call),
+  });
+
+  return [editBlock, insertBlock, removeBlocks, removeRows];
 }
 
 function replaceText(word: WordAccess): Tool {

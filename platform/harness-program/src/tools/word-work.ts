@@ -1,5 +1,5 @@
 // The work of the Word tools. A thread runs it, so that a large document doesn't stop the program.
-import type { ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
+import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
 import { type BlockSummary, resolveId } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
@@ -84,9 +84,11 @@ export const WORD_WORK = {
   },
 
   async removeBlocks({ document }: NamedDocument, args: ChangeArguments & { ids: string[] }) {
-    const { count, blocks } = await document.removeBlocks(args.ids, changeOptions(args));
-    const heading = `${args.untracked ? "Removed" : "Marked as deleted"}: ${counted(count, "block")}.`;
-    return [heading, ...blocks.map(({ markdown }) => `- ${oneLine(markdown)}`)].join("\n");
+    return withRemoved("block", await document.removeBlocks(args.ids, changeOptions(args)), args);
+  },
+
+  async removeRows({ document }: NamedDocument, args: ChangeArguments & { ids: string[] }) {
+    return withRemoved("row", await document.removeRows(args.ids, changeOptions(args)), args);
   },
 
   async replaceText(
@@ -172,6 +174,7 @@ export const WORD_WORK = {
  * instead.
  */
 const ADVICE: [string, string][] = [
+  ["edit its text instead", "edit its text, or remove its row with remove-rows"],
   ["Use edit() on the cell's paragraphs.", "Use replace-text for words in them."],
   [", or edit() and the engine's TextView.", "."],
   [
@@ -331,6 +334,16 @@ function withBlocks(heading: string, blocks: readonly BlockSummary[], name: stri
     ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${oneLine(markdown)}`,
   );
   return [heading, ...lines].join("\n");
+}
+
+/** What was removed, as it read before. */
+function withRemoved(
+  noun: string,
+  { count, blocks }: BlockEditResult,
+  { untracked }: ChangeArguments,
+): string {
+  const heading = `${untracked ? "Removed" : "Marked as deleted"}: ${counted(count, noun)}.`;
+  return [heading, ...blocks.map(({ markdown }) => `- ${oneLine(markdown)}`)].join("\n");
 }
 
 function oneLine(text: string): string {
