@@ -95,7 +95,8 @@ test("tables are inserted and reshaped; columns and links are not offered in rev
   select([1, 0]);
   await choose("Table", "Insert Column Right");
   await choose("Table", "Insert Row Above");
-  expect(await textsOf(document)).toEqual(["one two", "", "", "", "a", "", "b", "end"]);
+  await press("c{Tab}d");
+  expect(await textsOf(document)).toEqual(["one two", "c", "d", "", "a", "", "b", "end"]);
   await choose("Table", "Delete Column");
   await choose("Table", "Delete Table");
   select([0, 3]);

@@ -1,4 +1,4 @@
-import { cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
+import { cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { isOnIn, type Layers, layersNamed, propertyIn, valueIn } from "../model/layers.ts";
 import { columnsIn, isTrue, propertyValue, twipsOf } from "../model/properties.ts";
 import type { StyleSheet } from "../model/styles.ts";
@@ -159,7 +159,7 @@ function placeCells(rows: readonly XmlElement[]): PlacedCell[][] {
     const covering = new Map<number, PlacedCell>();
     let column = columnsIn(child(element, "w:trPr"), "w:gridBefore", 0);
     for (const cell of cellsOf(element)) {
-      const columns = columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1);
+      const columns = columnsOf(cell);
       const merged = continuesMerge(cell) ? above.get(column) : undefined;
       if (merged) merged.rows++;
       else own.push({ cell, row, column, columns, rows: 1 });

@@ -5,7 +5,7 @@ import {
   tableLayoutOf,
 } from "../edits/table-layout.ts";
 import { gridOf } from "../edits/tables.ts";
-import { blocksOf, cellsOf, rowsOf, sectionOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import { withSymbols } from "../model/fonts.ts";
 import { formattingOf } from "../model/formatting.ts";
@@ -257,7 +257,7 @@ class OutlineReader {
     const skipped = columnsIn(child(row, "w:trPr"), "w:gridBefore", 0);
     let column = skipped;
     const cells = cellsOf(row).map((cell): OutlineCell => {
-      const columns = columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1);
+      const columns = columnsOf(cell);
       const own = placed.get(cell);
       if (own) above.set(column, own);
       const shown = above.get(column);

@@ -1,5 +1,5 @@
 import { cached, child, type XmlElement } from "../xml/tree.ts";
-import { propertyValue } from "./properties.ts";
+import { columnsIn, propertyValue } from "./properties.ts";
 
 /** Elements that group blocks, rows or cells without being one. */
 export const BLOCK_WRAPPERS: ReadonlySet<string> = new Set([
@@ -31,6 +31,11 @@ export const rowsOf = cached((table: XmlElement): readonly XmlElement[] =>
 export const cellsOf = cached((row: XmlElement): readonly XmlElement[] =>
   collect(row, ({ name }) => name === "w:tc"),
 );
+
+/** How many of its table's columns a cell takes. */
+export function columnsOf(cell: XmlElement): number {
+  return columnsIn(child(cell, "w:tcPr"), "w:gridSpan", 1);
+}
 
 /** Whether a cell belongs to a vertical merge that began above it. Such a cell is not shown. */
 export function continuesMerge(cell: XmlElement): boolean {

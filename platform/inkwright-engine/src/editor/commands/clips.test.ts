@@ -401,6 +401,24 @@ test.each<EditorMode>(["edit", "review"])(
   },
 );
 
+test("rows move within a table that ends with a merged cell, and so does the row of that cell", async () => {
+  const total = `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("total")}`;
+  const { document, session, select, cut } = await sessionOn([
+    table([["a1", "b1"], ["a2", "b2"], [total]]),
+    paragraph("end"),
+  ]);
+  const first = cut([0, 0], [1]);
+  select([4]);
+  session.run(pasteClip(first));
+  expect(await textsOf(document)).toEqual(["", "", "a2", "b2", "a1", "b1", "total", "end"]);
+  const last = cut([6, 0], [7, 0]);
+  select([0]);
+  session.run(pasteClip(last));
+  expect(await textsOf(document)).toEqual(["total", "a2", "b2", "a1", "b1", "", "end"]);
+  expect(await markupOf(document)).toMatch(/<tbl>.*<gridSpan val="2"\/><\/tcPr>.*total/);
+  expect((await markupOf(document)).match(/<tbl>/g)).toHaveLength(1);
+});
+
 test("a paragraph beside a table moves without a row of it", async () => {
   const cells = [
     ["a", "b"],

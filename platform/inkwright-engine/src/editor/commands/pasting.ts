@@ -23,7 +23,7 @@ import { withNotesInBrackets, withNotesInOrder } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
-import { gridOf, isUnmerged } from "../../edits/tables.ts";
+import { gridOf } from "../../edits/tables.ts";
 import { type FormattedContent, isMarker } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
 import { documentOfOutline } from "../../formats/new-document.ts";
@@ -33,6 +33,8 @@ import {
   BLOCK_WRAPPERS,
   blocksOf,
   cellsOf,
+  columnsOf,
+  continuesMerge,
   paragraphsOf,
   rowsOf,
   sectionOf,
@@ -308,9 +310,18 @@ function pasteParagraph(
  */
 function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Snapshot | undefined {
   const place = isCaret(snapshot.selection) && cellAt(snapshot);
-  if (!place || ![pasted, place.table].every(isUnmerged)) return undefined;
-  if (gridOf(pasted).length !== gridOf(place.table).length) return undefined;
-  const rows = rowsOf(pasted).map((row) => asInsertion(withWidthsOf(place.row, row), editing));
+  if (!place || cellsOf(place.row).some(continuesMerge)) return undefined;
+  const columns = gridOf(place.table).length;
+  const fits = (row: XmlElement) =>
+    cellsOf(row).reduce((sum, cell) => sum + columnsOf(cell), 0) === columns;
+  if (!rowsOf(pasted).every(fits)) return undefined;
+  const shapeOf = (row: XmlElement) => cellsOf(row).map(columnsOf).join();
+  const models = new Map(
+    [...rowsOf(place.table), place.row].map((row) => [shapeOf(row), row] as const),
+  );
+  const rows = rowsOf(pasted).map((row) =>
+    asInsertion(withWidthsOf(models.get(shapeOf(row)), row), editing),
+  );
   const longer = mapWithin(place.table, (row) => (row === place.row ? [...rows, row] : row));
   const isEmpty = paragraphsOf(place.row).every((each) => liveTextOf(each) === "");
   const table = isEmpty ? deleteRows(longer, new Set([place.row.key]), editing) : longer;
@@ -321,9 +332,9 @@ function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Sn
   };
 }
 
-/** A row whose cells are as wide as those of another one. */
-function withWidthsOf(model: XmlElement, row: XmlElement): XmlElement {
-  const widths = cellsOf(model).map((cell) => child(child(cell, "w:tcPr"), "w:tcW"));
+/** A row whose cells are as wide as those of another one. Without one, they are as wide as their columns. */
+function withWidthsOf(model: XmlElement | undefined, row: XmlElement): XmlElement {
+  const widths = (model ? cellsOf(model) : []).map((cell) => child(child(cell, "w:tcPr"), "w:tcW"));
   return mapWithin(row, (cell) => {
     const width = widths[cellsOf(row).indexOf(cell)];
     return updateProperties(cell, "w:tcPr", (properties) =>

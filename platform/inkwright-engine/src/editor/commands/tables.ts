@@ -66,9 +66,19 @@ export function addTable(size: TableSize): Command {
   };
 }
 
-/** Adds a row beside that of the caret. */
+/** Adds a row beside that of the caret, which goes into the new one. */
 export function addRow(side: "above" | "below"): Command {
-  return changeTable(({ table, row }, editing) => insertRow(table, row.key, side, editing));
+  const insert = changeTable(({ table, row }, editing) => insertRow(table, row.key, side, editing));
+  return (snapshot, editing) => {
+    const place = cellAt(snapshot);
+    const changed = insert(snapshot, editing);
+    if (!place || !changed) return undefined;
+    const { state } = changed;
+    const index = rowsOf(place.table).indexOf(place.row) + (side === "below" ? 1 : 0);
+    const added = rowsOf(mustLocate(state, place.table.key).element)[index]!;
+    const cell = cellsOf(added).find((each) => !continuesMerge(each)) ?? added;
+    return { state, selection: caretAt(paragraphsOf(cell)[0]!.key, 0) };
+  };
 }
 
 /** Adds a column beside that of the caret. */
@@ -113,19 +123,7 @@ export function goToCell(steps: 1 | -1): Command {
     );
     const target = cells[cells.indexOf(place.cell) + steps];
     if (!target && steps < 0) return snapshot;
-    if (!target) {
-      const { state } = addRow("below")(snapshot, editing)!;
-      const added = rowsOf(mustLocate(state, place.table.key).element)[
-        rowsOf(place.table).indexOf(place.row) + 1
-      ]!;
-      return {
-        state,
-        selection: caretAt(
-          paragraphsOf(cellsOf(added).find((cell) => !continuesMerge(cell)) ?? added)[0]!.key,
-          0,
-        ),
-      };
-    }
+    if (!target) return addRow("below")(snapshot, editing);
     const [first, last] = [paragraphsOf(target)[0], paragraphsOf(target).at(-1)];
     if (!first || !last) return snapshot;
     return {
