@@ -85,6 +85,22 @@ test("a stored job is resumed before its transcript is fetched, and is seen only
   expect(await accessibilityViolations()).toEqual([]);
 });
 
+test("a job whose folder was missing opens once the person has brought the folder back", async () => {
+  const stored = { status: "idle-resumable", state: undefined } as const;
+  let back = job("back", { status: "disappeared" });
+  const desktop = await openWindow([], {
+    listAgents: () => [back, job("a", stored)],
+    resumeAgent: (id) => job(id),
+  });
+  const row = page.getByRole("complementary").getByRole("button", { name: /^Task back/ });
+  await expect.element(row).toBeDisabled();
+  desktop.emit({ type: "agent-updated", agent: job("a", { state: "working" }) });
+  back = job("back", stored);
+  window.dispatchEvent(new Event("focus"));
+  await show("back");
+  expect(agents.get().map(({ state }) => state)).toContain("working");
+});
+
 test("Ctrl+A outside a field marks the conversation, and no control around it", async () => {
   await openWindow([job("a")], {
     getChat: () => [message("greeting", "assistant", "Hello from a")],

@@ -46,6 +46,7 @@ export function startWindow(ipc: DesktopClient): () => void {
       running = false;
     },
     routeAppEvents(changeAgents),
+    reviveReturnedJobs(whileRunning),
     startAppNotices({ openMenuSettings, restartToUpdate }),
     followTranscriptEvents(ipc, transcript),
     watch(selectedAgentId, (agentId) => seedTranscript(ipc, agentId, transcript)),
@@ -76,6 +77,22 @@ function listAgents(whileRunning: WhileRunning): (change: AgentsChange) => void 
       }),
     );
   return (change) => (held ? held.push(change) : agents.update(change));
+}
+
+/** Each time the person comes back to the window, jobs whose missing folder is there again can be opened. */
+function reviveReturnedJobs(whileRunning: WhileRunning): () => void {
+  const isGone = ({ status }: AgentDescriptor) => status === "disappeared";
+  const revive = whileRunning((listed: readonly AgentDescriptor[]) => {
+    const byId = new Map(listed.map((agent) => [agent.id, agent]));
+    agents.update((list) =>
+      list.map((agent) => (isGone(agent) ? (byId.get(agent.id) ?? agent) : agent)),
+    );
+  });
+  const onFocus = () => {
+    if (agents.get().some(isGone)) desktop().listAgents().then(revive, reportAs("listAgents"));
+  };
+  window.addEventListener("focus", onFocus);
+  return () => window.removeEventListener("focus", onFocus);
 }
 
 function fetchStatuses(whileRunning: WhileRunning): void {
