@@ -25,6 +25,24 @@ export function isAmount(piece: Piece): boolean {
   return AMOUNT.test(text) && !UNIT.test(text) && !isYearOrDate(piece);
 }
 
+/** Above the labels, "CHF 1,000" says what amounts are counted in. */
+const COUNTED_IN = /^\D+1[.,'’\s]?000$/;
+const YEAR_IN_CURRENCY = /^(?:19|20)\d\d\s?\p{Sc}$/u;
+/** The fewest numbers in order that surely are those of columns, as the holes of a golf course are. */
+const MIN_NUMBERED = 3;
+
+/** Whether a row has amounts, other than those that may be headings. */
+export function hasAmounts(row: readonly Piece[]): boolean {
+  const amounts = row
+    .filter((piece, place) => isAmount(piece) && !(place === 0 && COUNTED_IN.test(piece.text)))
+    .map(({ text }) => text.trim());
+  const areYears = amounts.length > 1 && amounts.every((text) => YEAR_IN_CURRENCY.test(text));
+  const areNumbers =
+    amounts.length >= MIN_NUMBERED &&
+    amounts.every((text, at) => text === String(Number(amounts[0]) + at));
+  return amounts.length > 0 && !areYears && !areNumbers;
+}
+
 /** Whether a piece is several amounts that stand too close to tell where a column ends. One replaces one struck out. */
 export function isSeveralAmounts(piece: Piece): boolean {
   const valid = partsOf(piece).filter(({ isStruck }) => !isStruck);

@@ -248,15 +248,45 @@ function headingsOf(rows: readonly Row[], columns: readonly Column[]): Cells {
     const alike = names.flatMap((name, at) => (name === names[place] ? at : []));
     const isUnclear = names[place] && alike.length > 1;
     if (!isUnclear || shared.length === 0 || shared.includes(cell[0]!)) return cell;
-    const distance = (piece: Piece) => distanceOf(piece, columns[place]!);
-    const nearest = shared.reduce((a, b) => (distance(b) < distance(a) ? b : a));
-    return [shared.length === alike.length ? shared[alike.indexOf(place)]! : nearest, ...cell];
+    if (shared.length === alike.length) return [shared[alike.indexOf(place)]!, ...cell];
+    const column = columns[place]!;
+    const nearest = leastOf(shared, (piece) => distanceOf(piece, column, column));
+    const mostCentred = leastOf(shared, (piece) => {
+      const isOther = (at: number) =>
+        headings[at]!.some((one) => one !== piece && shared.includes(one));
+      return distanceFromMiddle(piece, columns, place, isOther);
+    });
+    return nearest === mostCentred ? [nearest, ...cell] : cell;
   });
 }
 
-/** From the middle of the one to the middle of the other. */
-function distanceOf(piece: Piece, { left, right }: Column): number {
-  return Math.abs(piece.left + piece.right - left - right) / 2;
+function leastOf(pieces: readonly Piece[], measure: (piece: Piece) => number): Piece {
+  return pieces.reduce((a, b) => (measure(b) < measure(a) ? b : a));
+}
+
+/** How far the middle of a piece lies from that of the columns from `first` to `last`. */
+function distanceOf(piece: Piece, first: Column, last: Column): number {
+  return Math.abs(piece.left + piece.right - first.left - last.right) / 2;
+}
+
+/**
+ * How far a heading stands at least from the middle of neighbouring columns that have this one among them, but none
+ * below another heading.
+ */
+function distanceFromMiddle(
+  heading: Piece,
+  columns: readonly Column[],
+  place: number,
+  isOther: (place: number) => boolean,
+): number {
+  const start = columns.findLastIndex((_, at) => at < place && isOther(at)) + 1;
+  const next = columns.findIndex((_, at) => at > place && isOther(at));
+  const firsts = columns.slice(start, place + 1);
+  const lasts = columns.slice(place, next < 0 ? undefined : next);
+  const distances = firsts.flatMap((first) =>
+    lasts.map((last) => distanceOf(heading, first, last)),
+  );
+  return Math.min(...distances);
 }
 
 /**

@@ -1027,3 +1027,73 @@ test("thousands behind a narrow space stay in their amount where those of anothe
     "Theft | 210 768 | 260,71",
   ]);
 });
+
+test.each([
+  ["numbers", ["Hole", "1", "2", "3"]],
+  ["years in a currency", ["", "Note", "2025 £", "2024 £"]],
+  ["names beside what the amounts are counted in", ["CHF 1,000", "Jan", "Feb", "Mar"]],
+])("headings may be %s", async (_, headings) => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+    ["right", 500],
+  ];
+  const rows = [
+    { cells: headings },
+    { cells: ["A", "5", "312", "418"] },
+    { cells: ["B", "7", "", "250"] },
+  ];
+  const text = headings.join(" | ").trim();
+  expect(await shownOf(rows, columns)).toEqual([
+    text,
+    `(${text})`,
+    "A | 5 | 312 | 418",
+    "B | 7 | | 250",
+  ]);
+});
+
+test("a heading may have its figures in the upper of its lines", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+    ["right", 460],
+    ["right", 530],
+  ];
+  const rows = [
+    { cells: ["Customer"] },
+    ...["1–30", "31–60", "61–90"].flatMap((text, at) => [
+      { cells: [...Array(at + 1).fill(""), text], step: at === 0 ? 0 : -11 },
+      { cells: [...Array(at + 1).fill(""), "days"], step: 11 },
+    ]),
+    { cells: ["", "", "", "", "Total"], step: -11 },
+    { cells: ["Carter", "310.50", "200.00", "", "510.50"], step: 31 },
+    { cells: ["Huber", "", "", "415.20", "415.20"], step: 20 },
+  ];
+  expect((await shownOf(rows, columns)).slice(-3)).toEqual([
+    "(Customer | 1–30 days | 31–60 days | 61–90 days | Total)",
+    "Carter | 310.50 | 200.00 | | 510.50",
+    "Huber | | | 415.20 | 415.20",
+  ]);
+});
+
+test("a column between two headings of several columns isn't put below the wrong one", async () => {
+  const columns: Column[] = [
+    ["left", 40],
+    ...[150, 210, 270, 330, 390, 450, 510].map((x): Column => ["right", x]),
+  ];
+  const above: Column[] = [
+    ["middle", 225],
+    ["middle", 405],
+    ["middle", 490],
+  ];
+  const rows = [
+    { cells: ["Cost", "Written off", "Value"], columns: above },
+    { cells: ["Asset", "Start", "Bought", "Sold", "End", "Total", "Year", "End"] },
+    { cells: ["Cars", "9,650", "1,200", "2,200", "7,450", "5,131", "1,490", "2,319"] },
+    { cells: ["Tools", "1,890", "425", "", "2,315", "1,900", "210", "415"] },
+  ];
+  const [headings] = (await shownOf(rows, columns)).slice(-3);
+  expect(headings).not.toContain("Written off End");
+});

@@ -1,4 +1,5 @@
 import {
+  hasAmounts,
   hasFigures,
   isAmount,
   isSeveralAmounts,
@@ -64,13 +65,12 @@ function isLabelBelow(lines: readonly Piece[], row: Stacks = []): boolean {
   return next !== undefined && lines.every(({ right }) => right < next.left);
 }
 
-/** Joins the lines of a cell if its figure has one to itself, as "CHF" above "12.50" or "Price from" above "10". */
+/** Joins the lines of a cell if its figure has one to itself, as "CHF" above "12.50" or "1–30" above "days". */
 function withFigureJoined(lines: readonly Piece[]): readonly Piece[] {
-  const [figure, ...words] = lines.toReversed();
   const isOne =
-    words.length > 0 &&
-    isAmount(figure!) &&
-    !hasFigures(words) &&
+    lines.length > 1 &&
+    lines.filter(isAmount).length === 1 &&
+    lines.filter((line) => hasFigures([line])).length === 1 &&
     lines.every(({ baseline }, at) => at === 0 || baseline > lines[at - 1]!.baseline);
   return isOne ? [merged(lines, textOfPieces(lines))] : lines;
 }
@@ -110,17 +110,18 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
       open = undefined;
     }
     if (row === PARAGRAPH) continue;
-    const hasAmounts = row.some(isAmount);
-    const isNextTable = open?.hasAmounts && !hasAmounts && areHeadings(row, above, rows[index + 1]);
+    const isOfAmounts = hasAmounts(row);
+    const isNextTable =
+      open?.hasAmounts && !isOfAmounts && areHeadings(row, above, rows[index + 1]);
     if (isNextTable) open = undefined;
     // Headings that nearly touch are still one piece.
     if (!open && (row.length > 1 || partsOf(row[0]!).length > 2)) {
-      open = { start: index, end: index, hasAmounts };
+      open = { start: index, end: index, hasAmounts: isOfAmounts };
       stretches.push(open);
     }
     if (!open || isTitle(row) || isPageNumber(row)) continue;
     open.end = index + 1;
-    open.hasAmounts ||= hasAmounts;
+    open.hasAmounts ||= isOfAmounts;
   }
   return stretches.filter(({ start, end }) => end - start > 1 && end - start <= MAX_ROWS);
 }
@@ -175,7 +176,7 @@ function areAbove(parts: readonly Piece[], cells: Row = []): boolean {
 
 /** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */
 function letterheadCount(rows: readonly Row[]): number {
-  const firstAmounts = rows.findIndex((row) => row.some(isAmount));
+  const firstAmounts = rows.findIndex(hasAmounts);
   const end = rows.slice(0, Math.max(0, firstAmounts)).findLastIndex((row) => !isTitle(row)) + 1;
   const start = rows.slice(0, end).findLastIndex((_, at) => at > 0 && isSetApart(rows, at));
   const cellCount = (part: readonly Row[]) =>
@@ -212,7 +213,7 @@ function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | un
 
 /** How many rows of headings a table begins with. They have no amounts, and often a font of their own. */
 function headingCountOf(rows: readonly Row[]): number {
-  const firstAmounts = rows.findIndex((row) => row.some(isAmount));
+  const firstAmounts = rows.findIndex(hasAmounts);
   const end = Math.min(firstAmounts < 0 ? rows.length : firstAmounts, MAX_HEADING_ROWS);
   const otherFont = rows.findIndex((row) => isTitle(row) || fontOf(row) !== fontOf(rows[0]!));
   let count =
