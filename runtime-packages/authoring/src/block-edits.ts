@@ -8,6 +8,7 @@ import {
   type BlockSummary,
   cellsAt,
   hasTrackedChange,
+  lastFollowing,
   resolveId,
   summaryAt,
 } from "./blocks.ts";
@@ -27,8 +28,13 @@ export interface EditBlockOptions extends ChangeOptions {
   style?: string | undefined;
 }
 
-/** Where new blocks go. Beside a cell means inside it, at its start or its end. */
-export type InsertPosition = { at: "start" | "end" } | { before: string } | { after: string };
+/**
+ * Where new blocks go. Beside a cell means inside it, at its start or its end. Blocks or rows with the ids in `past`
+ * that stand there already stay above the new ones.
+ */
+export type InsertPosition = ({ at: "start" | "end" } | { before: string } | { after: string }) & {
+  past?: readonly string[] | undefined;
+};
 
 /** How many changes were made, and the blocks as they read now; removed ones as they read before. */
 export interface BlockEditResult {
@@ -82,8 +88,11 @@ async function rowsFrom(
   if (!texts || "at" in where) return null;
   const isBefore = "before" in where;
   const id = isBefore ? where.before : where.after;
-  const { kind, path } = resolveId(await document.elementsNow(), id);
+  const elements = await document.elementsNow();
+  const { kind, path: named } = resolveId(elements, id);
   if (kind === "paragraph") return null;
+  const isAmongRows = kind === "cell" && !isBefore;
+  const path = isAmongRows ? lastFollowing(elements, named, where.past ?? []) : named;
   const anchor = { path, expected: await document.textAt(path, options) };
   return { op: "rows", anchor, side: isBefore ? "above" : "below", texts };
 }
@@ -93,13 +102,20 @@ async function insertionPoint(
   where: InsertPosition,
   options: ChangeOptions,
 ): Promise<{ cell: BlockPath | null; at: number; anchor: BlockAnchor | null }> {
+  const elements = await document.elementsNow();
   if ("at" in where) {
-    const at = where.at === "start" ? 0 : await document.lengthOf(null);
+    const above = { index: -1, row: null, cell: null };
+    const at =
+      where.at === "start"
+        ? lastFollowing(elements, above, where.past ?? []).index + 1
+        : await document.lengthOf(null);
     return { cell: null, at, anchor: null };
   }
   const isBefore = "before" in where;
   const id = isBefore ? where.before : where.after;
-  const { kind, path } = resolveId(await document.elementsNow(), id);
+  const { kind, path: named } = resolveId(elements, id);
+  const isBelow = kind !== "cell" && !isBefore;
+  const path = isBelow ? lastFollowing(elements, named, where.past ?? []) : named;
   const anchor = { path, expected: await document.textAt(path, options) };
   if (kind !== "cell") return { cell: null, at: path.index + (isBefore ? 0 : 1), anchor };
   return { cell: path, at: isBefore ? 0 : await document.lengthOf(path), anchor };

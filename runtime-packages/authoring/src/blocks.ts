@@ -132,6 +132,22 @@ export function cellsAt(
   });
 }
 
+/** The last of the blocks with these ids that follow a place without a gap, or of the rows that follow a cell's. */
+export function lastFollowing(
+  elements: readonly AddressedElement[],
+  path: BlockPath,
+  ids: readonly string[],
+): BlockPath {
+  const { index, row } = path;
+  const next = row === null ? { ...path, index: index + 1 } : { ...path, row: row + 1 };
+  const blocks =
+    row === null
+      ? [summaryAt(elements, next)]
+      : cellsAt(elements, path, { index: row + 1, count: 1 });
+  const isNamed = blocks.some((block) => block && ids.includes(block.id));
+  return isNamed ? lastFollowing(elements, next, ids) : path;
+}
+
 function describe(element: AddressedElement): string {
   if (element.kind === "paragraph") return asRead(element);
   return `table: ${element.cells.map(asRead).join(" | ")}`;

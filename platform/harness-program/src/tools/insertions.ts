@@ -1,9 +1,12 @@
+import { describeError } from "@kyr/agent-protocol/errors.ts";
+
 /** Where a text goes, as the model says it. */
-interface Place {
-  path: string;
+export interface Place {
   after?: string | undefined;
   before?: string | undefined;
   at?: "start" | "end" | undefined;
+  /** The blocks that came there before, and stay above the text. */
+  past?: readonly string[] | undefined;
 }
 
 /** The block of a target, as it stands before its text in a result. */
@@ -14,27 +17,31 @@ const TARGET = /^\S*block=(\w+)\t/gm;
  * model has not seen the others' results yet, and would otherwise come right after it.
  */
 export class Insertions {
-  /** What each place has got from the current reply: its last block. */
-  readonly #latest = new Map<string, string>();
+  /** The blocks that each place has got from the current reply. */
+  readonly #added = new Map<string, string[]>();
 
   /** The model is asked, and has the results of its last reply before it. */
   beginReply(): void {
-    this.#latest.clear();
+    this.#added.clear();
   }
 
   /** Inserts below what came to the same place before. `insert` gives a result with the new blocks' targets. */
-  async run<Args extends Place>(
+  async run<Args extends Place & { path: string }>(
     args: Args,
     insert: (args: Args) => Promise<string>,
   ): Promise<string> {
     if (args.before || args.at === "end") return insert(args);
     const place = JSON.stringify([args.path, args.after]);
-    const latest = this.#latest.get(place);
-    // That block may have been changed or removed since.
-    const below = latest && insert({ ...args, at: undefined, after: latest }).catch(() => null);
-    const result = (await below) || (await insert(args));
-    const block = Array.from(result.matchAll(TARGET)).at(-1)?.[1];
-    if (block) this.#latest.set(place, block);
+    const past = this.#added.get(place) ?? [];
+    const result = await insert({ ...args, past }).catch((error) => {
+      // What came into a table cell has changed its id.
+      const latest = past.at(-1);
+      if (!latest || !describeError(error).includes(`no block has the id ${args.after}`))
+        throw error;
+      return insert({ ...args, after: latest });
+    });
+    const added = Array.from(result.matchAll(TARGET), ([, id]) => id!);
+    this.#added.set(place, [...past, ...added]);
     return result;
   }
 }

@@ -152,6 +152,22 @@ test("what one reply inserts after the same block stands in the order of its cal
   ]);
 });
 
+test("what one reply inserts keeps its order also where its texts stand there already", async () => {
+  const rows = [
+    ["Ann", "€40"],
+    ["Total", "€40"],
+  ];
+  const { use, idOf } = toolsOn(docxOf([paragraph("Signed"), table(rows), paragraph("End")]));
+  const [ann, signed] = [await idOf("Ann"), await idOf("Signed")];
+  for (const name of ["Bob", "Cem", "Dan"]) {
+    await use("insert-block", { after: ann, text: `| ${name} | €40 |`, untracked: true });
+    await use("insert-block", { after: signed, text: `${name}\nDate:`, untracked: true });
+  }
+  expect((await use("read")).match(/(?<=\t).+/g)!.join(" ")).toBe(
+    "Signed Bob Date: Cem Date: Dan Date: Ann €40 Bob €40 Cem €40 Dan €40 Total €40 End",
+  );
+});
+
 const RAISED = '<w:vertAlign w:val="superscript"/>';
 const FIGURES = docxOf([
   paragraph(["The plant makes 10", run("6", RAISED), " units."]),

@@ -23,6 +23,7 @@ import {
   headingLevelsOf,
   headingMark,
 } from "../documents/clause-numbers.ts";
+import type { Place } from "./insertions.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
@@ -72,11 +73,11 @@ export const WORD_WORK = {
 
   async insertBlock(
     { document, name }: NamedDocument,
-    args: ChangeArguments & { text: string; after?: string; before?: string; at?: "start" | "end" },
+    args: ChangeArguments & Place & { text: string },
   ) {
     const result = await document.insertBlocks(
       await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
-      positionOf(args),
+      { ...positionOf(args), past: args.past },
       changeOptions(args),
     );
     const blocks = await asRead(document, result.blocks);
@@ -297,8 +298,7 @@ function refuseClauseMarkers(text: string): string {
   );
 }
 
-function positionOf(args: { after?: string; before?: string; at?: "start" | "end" }) {
-  const { after, before, at } = args;
+function positionOf({ after, before, at }: Place) {
   const given: InsertPosition[] = [
     ...(after ? [{ after }] : []),
     ...(before ? [{ before }] : []),
