@@ -443,3 +443,17 @@ test("what other programs would open goes to the driver", async () => {
   expect(await host.shell.system.openPath(`${file}.missing`)).toMatch(/no such file/);
   expect(opened).toEqual([{ url: "https://outside.example/terms" }, { path: file }]);
 });
+
+test("the keyboard may go to a frame before its page has come", async () => {
+  const { page } = driver;
+  const frame = await page.evaluateHandle(() => {
+    const added = document.body.appendChild(document.createElement("iframe"));
+    added.focus();
+    return added;
+  });
+  await page.waitForFunction((added) => document.activeElement === added, frame);
+  await frame.evaluate((added) => added.remove());
+  const answer = host.shell.dialogs.showMessageBox(WARNING, window);
+  await page.getByRole("button", { name: "Discard" }).click();
+  expect(await answer).toBe(1);
+});

@@ -78,11 +78,12 @@ export function prepareTarget(
   });
   const scripts = kind === "page" ? bridgeScriptsOf(settings, services) : [];
   const { runsForeignScripts = false } = settings;
-  const focusGuard = callText(startFocusGuard, {
-    reopenedEvent: REOPENED_EVENT,
-    runsForeignScripts,
-  });
-  scripts.push({ source: `${focusGuard};\n${guard}`, isBridge: true });
+  // A page's frame belongs to the window's document until it has loaded, and gets the focus guard only then.
+  const focusGuard =
+    kind === "window"
+      ? ""
+      : `${callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT, runsForeignScripts })};`;
+  scripts.push({ source: `${focusGuard}\n${guard}`, isBridge: true });
   if (kind !== "embedded") {
     const source = callText(startFloodGuard, {
       messagesPerSecond: MESSAGES_PER_SECOND,
