@@ -32,7 +32,7 @@ import { breakPage, insertPicture, setUpPage } from "./pages.ts";
 import { pasteLines } from "./pasting.ts";
 import { type Command, caretAt, selectedText } from "./selection.ts";
 import { Session } from "./session.ts";
-import { goToCell, removeColumn, removeRow } from "./tables.ts";
+import { addColumn, addRow, goToCell, removeColumn, removeRow } from "./tables.ts";
 import { breakParagraph, typeText } from "./typing.ts";
 
 const PROMPT = run("Click here.", '<w:rStyle w:val="Platzhaltertext"/>');
@@ -275,6 +275,20 @@ test.each<[string, Command, string, string, string]>([
   session.select({ anchor: at(from, 1), head: at(to, 1) });
   session.run(command);
   expect((await textsOf(document)).join(" ")).toBe(`${left} end`);
+});
+
+test.each<[string, Command, string]>([
+  ["row above", addRow("above"), "a1 a2 new  b1 b2"],
+  ["row below", addRow("below"), "a1 a2 b1 b2 new "],
+  ["column on the left", addColumn("left"), "a1 new a2 b1  b2"],
+  ["column on the right", addColumn("right"), "a1 a2 new b1 b2 "],
+])("what is typed after adding a %s stands there", async (_, command, texts) => {
+  const rows = ["a", "b"].map((row) => [1, 2].map((column) => `${row}${column}`));
+  const { document, session, at } = await sessionOn(docxOf([table(rows), paragraph("end")]));
+  session.select({ anchor: at("b2", 0), head: at("b2", 2) });
+  session.run(command);
+  session.run(typeText("new"));
+  expect((await textsOf(document)).join(" ")).toBe(`${texts} end`);
 });
 
 test("Enter on an empty item goes up a level at a time, and then leaves the list", async () => {

@@ -66,24 +66,14 @@ export function addTable(size: TableSize): Command {
   };
 }
 
-/** Adds a row beside that of the caret, which goes into the new one. */
+/** Adds a row beside that of the caret, which moves to the start of the new one. */
 export function addRow(side: "above" | "below"): Command {
-  const insert = changeTable(({ table, row }, editing) => insertRow(table, row.key, side, editing));
-  return (snapshot, editing) => {
-    const place = cellAt(snapshot);
-    const changed = insert(snapshot, editing);
-    if (!place || !changed) return undefined;
-    const { state } = changed;
-    const index = rowsOf(place.table).indexOf(place.row) + (side === "below" ? 1 : 0);
-    const added = rowsOf(mustLocate(state, place.table.key).element)[index]!;
-    const cell = cellsOf(added).find((each) => !continuesMerge(each)) ?? added;
-    return { state, selection: caretAt(paragraphsOf(cell)[0]!.key, 0) };
-  };
+  return addCells(({ table, row }, editing) => insertRow(table, row.key, side, editing));
 }
 
-/** Adds a column beside that of the caret. */
+/** Adds a column beside that of the caret, which moves to the top of the new one. */
 export function addColumn(side: "left" | "right"): Command {
-  return changeTable(({ table, row, cell }, editing) =>
+  return addCells(({ table, row, cell }, editing) =>
     insertColumn(table, cellsOf(row).indexOf(cell), side, editing),
   );
 }
@@ -133,6 +123,26 @@ export function goToCell(steps: 1 | -1): Command {
         head: { key: last.key, offset: plainTextOf(last).length },
       },
     };
+  };
+}
+
+/** A change that adds cells to the table, with the caret in the first one that takes a text. */
+function addCells(change: (place: CellPlace, editing: Editing) => XmlElement): Command {
+  return (snapshot, editing) => {
+    const place = cellAt(snapshot);
+    const changed = changeTable(change)(snapshot, editing);
+    if (!place || !changed) return changed;
+    const old = new Set(
+      rowsOf(place.table)
+        .flatMap(cellsOf)
+        .map(({ key }) => key),
+    );
+    const { element } = mustLocate(changed.state, place.table.key);
+    const added = rowsOf(element)
+      .flatMap(cellsOf)
+      .filter(({ key }) => !old.has(key));
+    const target = added.find((cell) => !continuesMerge(cell)) ?? added[0]!;
+    return { ...changed, selection: caretAt(paragraphsOf(target)[0]!.key, 0) };
   };
 }
 
