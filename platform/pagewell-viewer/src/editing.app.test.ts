@@ -49,7 +49,8 @@ async function view(bytes: Uint8Array, { newPage } = browser) {
     ...viewer,
     deposit: firstPage.getByText("The deposit is paid back"),
     async pickTool(name: string, layerClass: string) {
-      await viewer.button(name).click();
+      // Beside selected text, buttons of the same name follow.
+      await viewer.button(name).first().click();
       await firstPage.locator(`.annotationEditorLayer.${layerClass}`).waitFor();
     },
     expectEdit: (name: string) => expect.poll(viewer.takeEdits).toContain(name),
@@ -80,6 +81,27 @@ test("a highlight that is still being made is an edit once the input is finished
   await viewer.button("Done").click();
   await viewer.run(({ instance }) => instance.finishInput());
   await viewer.save();
+});
+
+test("words that are selected already can be highlighted by a quick drag", async () => {
+  const viewer = await view(await leasePdf());
+  await dragAcross(viewer.page, viewer.deposit);
+  await viewer.frame.locator(".textLayer .highlightButton").waitFor();
+  await viewer.pickTool("Highlight", "highlightEditing");
+  // The mouse has moved on before the page hears of the press.
+  await viewer.deposit.evaluate((line) => {
+    const { x, y, width, height } = line.getBoundingClientRect();
+    const send = (type: string, along: number) => {
+      const init = { bubbles: true, clientX: x + along, clientY: y + height / 2 };
+      const Input = type.startsWith("pointer") ? PointerEvent : MouseEvent;
+      line.dispatchEvent(new Input(type, init));
+    };
+    send("pointerdown", 1);
+    send("mousedown", 1);
+    send("mousemove", width - 1);
+    send("pointerup", width - 1);
+  });
+  await viewer.expectEdit("annotations.create");
 });
 
 test("a highlight is made, recoloured, commented on and undone, one version for each save", async () => {

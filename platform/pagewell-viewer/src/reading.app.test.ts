@@ -390,6 +390,24 @@ test("words are selected by double clicks, text up to a place with the Shift key
   await mouse.up();
 });
 
+test("clicks select a word whose ligature is drawn apart, and the whole line", async () => {
+  const bytes = await samplePdf([
+    [
+      { text: "the over", x: 72, y: 100, size: 20 },
+      { text: "flow", x: 138.67, y: 100, size: 20 },
+      { text: "of 2014", x: 180, y: 100, size: 20 },
+      ...paragraph(200, "Another line"),
+    ],
+  ]);
+  const viewer = await view(bytes);
+  const line = viewer.pdfPage(1).getByText("flow");
+  const selected = () => line.evaluate(() => String(getSelection()));
+  await line.dblclick();
+  expect(await selected()).toBe("overflow");
+  await line.click({ clickCount: 3 });
+  expect(await selected()).toBe("the overflow of 2014");
+});
+
 test("a link can be followed by the first click after text was selected", async () => {
   const bytes = await alteredLease((pdf) => {
     const Dest = [pdf.getPage(2).ref, "Fit"];

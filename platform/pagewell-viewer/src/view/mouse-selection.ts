@@ -59,6 +59,9 @@ function followMouse(pages: Pages, press: MouseEvent, signal: AbortSignal): void
     }
   };
   extend();
+  // The browser tells of this only later. If the mouse has moved on by then, pdf.js takes a selection that begins in
+  // the same piece as the last one for that, and neither highlights it nor shows its buttons beside it.
+  document.dispatchEvent(new Event("selectionchange"));
   const onMove = (move: MouseEvent) => {
     spot = move;
     extend();

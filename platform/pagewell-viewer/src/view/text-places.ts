@@ -35,19 +35,23 @@ const SIDEWAYS_WEIGHT = 3;
 
 /**
  * The place in the text that is nearest to a spot in the window: between two letters, or after more than one
- * click the word or the whole piece there.
+ * click the word or the whole line there.
  */
 export function textAt(pages: Pages, spot: Spot, clicks: number, layouts: Layouts): Range {
   const shown = movedInto(pages.scroller, spot);
-  const range = document.createRange();
   const { views } = pages.viewer._getVisiblePages() as { views: { view: PDFPageView }[] };
   const page = nearest(views, ({ view }) => distance(view.div.getBoundingClientRect(), shown));
   const piece = pieceAt(shown) ?? (page && nearestPiece(layoutOf(page.view.div, layouts), shown));
-  if (!piece) range.setStart(page?.view.div ?? pages.scroller, 0);
-  else if (clicks > 2) range.selectNodeContents(piece);
-  else if (clicks === 2) return segmentAt(piece, shown, "word");
-  else return nearerEnd(segmentAt(piece, shown, "grapheme"), shown);
-  return range;
+  if (!piece) {
+    const range = document.createRange();
+    range.setStart(page?.view.div ?? pages.scroller, 0);
+    return range;
+  }
+  const letter = letterAt(piece, shown);
+  if (clicks < 2) return nearerEnd(segmentAt([piece], letter, "grapheme"), shown);
+  const line = writtenLine(piece);
+  if (clicks > 2) return rangeIn(line, 0, textOf(line).length);
+  return segmentAt(line, textOf(line.slice(0, line.indexOf(piece))).length + letter, "word");
 }
 
 function movedInto(scroller: Element, { clientX, clientY }: Spot): Spot {
@@ -141,23 +145,41 @@ function around(a: Box, b: Box): Box {
   };
 }
 
-/** The word or letter of a piece that is nearest. Its halves are compared, as it may be very long. */
-function segmentAt(piece: Element, spot: Spot, granularity: "word" | "grapheme"): Range {
-  const text = piece.textContent;
-  let [start, end] = [0, text.length];
+/** The index of a piece's nearest letter. Its halves are compared, as it may be very long. */
+function letterAt(piece: Element, spot: Spot): number {
+  let [start, end] = [0, piece.textContent.length];
   while (end - start > 1) {
     const middle = Math.floor((start + end) / 2);
     const distanceTo = (from: number, to: number) =>
-      distance(rangeIn(piece, from, to).getBoundingClientRect(), spot);
+      distance(rangeIn([piece], from, to).getBoundingClientRect(), spot);
     if (distanceTo(start, middle) <= distanceTo(middle, end)) end = middle;
     else start = middle;
   }
-  const segment = new Intl.Segmenter(undefined, { granularity }).segment(text).containing(start);
-  const {
-    index,
-    segment: { length },
-  } = segment ?? { index: 0, segment: "" };
-  return rangeIn(piece, index, index + length);
+  return start;
+}
+
+/** The pieces between two line breaks. A word has several where a ligature is drawn apart. */
+function writtenLine(piece: Element): Element[] {
+  const lines: Element[][] = [[]];
+  for (const each of piece.closest(".textLayer")!.querySelectorAll(`${PIECE}, br`)) {
+    if (each.tagName === "BR") lines.push([]);
+    else lines.at(-1)!.push(each);
+  }
+  return lines.find((line) => line.includes(piece))!;
+}
+
+function textOf(pieces: readonly Element[]): string {
+  return pieces.map(({ textContent }) => textContent).join("");
+}
+
+function segmentAt(
+  pieces: readonly Element[],
+  letter: number,
+  granularity: "word" | "grapheme",
+): Range {
+  const segments = new Intl.Segmenter(undefined, { granularity }).segment(textOf(pieces));
+  const { index, segment } = segments.containing(letter) ?? { index: 0, segment: "" };
+  return rangeIn(pieces, index, index + segment.length);
 }
 
 function nearerEnd(range: Range, spot: Spot): Range {
@@ -169,23 +191,25 @@ function nearerEnd(range: Range, spot: Spot): Range {
   return nearest(ends, (end) => distance(end.getBoundingClientRect(), spot))!;
 }
 
-/** A part of a piece, whose text is divided where the search has marked something. */
-function rangeIn(piece: Element, start: number, end: number): Range {
+/** A part of some pieces. The text of each is divided where the search has marked something. */
+function rangeIn(pieces: readonly Element[], start: number, end: number): Range {
   const range = document.createRange();
-  range.setStart(...caretAt(piece, start));
-  range.setEnd(...caretAt(piece, end));
+  range.selectNodeContents(pieces[0]!);
+  let offset = 0;
+  for (const text of pieces.flatMap(textNodesOf)) {
+    const next = offset + text.length;
+    if (start >= offset && start <= next) range.setStart(text, start - offset);
+    if (end > offset && end <= next) range.setEnd(text, end - offset);
+    offset = next;
+  }
   return range;
 }
 
-function caretAt(piece: Element, offset: number): [Node, number] {
-  const texts = document.createTreeWalker(piece, NodeFilter.SHOW_TEXT);
-  let rest = offset;
-  let text = texts.nextNode() as Text | null;
-  while (text && rest > text.length) {
-    rest -= text.length;
-    text = texts.nextNode() as Text | null;
-  }
-  return text ? [text, rest] : [piece, 0];
+function textNodesOf(piece: Element): Text[] {
+  const walker = document.createTreeWalker(piece, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  return texts;
 }
 
 function nearest<T>(items: readonly T[], distanceTo: (item: T) => number): T | undefined {
