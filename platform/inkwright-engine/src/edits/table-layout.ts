@@ -45,8 +45,8 @@ const SIDES = [
   ["right", "end", "insideV"],
 ] as const;
 
-/** In twips. */
-const DEFAULT_CELL_MARGIN = 108;
+/** The distance between a cell's text and its left and right border where none is stated, in twips. */
+export const DEFAULT_CELL_MARGIN = 108;
 
 /** The bits of `w:tblLook`'s old form. */
 const LOOK_BITS = {

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import { storeOf } from "../../document/document.ts";
 import { addComment } from "../../edits/comments.ts";
+import { extentOf } from "../../model/drawings.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
-import { allParagraphsOf } from "../../model/stories.ts";
+import { allParagraphsOf, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/documents.ts";
 import {
@@ -262,6 +263,20 @@ test.each<[string, (session: Session, key: number) => unknown, string]>([
     expect(allParagraphsOf(session.snapshot.state).map(plainTextOf)).toEqual([text]);
   },
 );
+
+test("a picture is no wider than the text around it, in a table than its cell", async () => {
+  const widePicture = PIXEL_PNG.with(18, 0x10).with(22, 0x10);
+  const unstated = table([["narrow"]]).replace("2000", "1");
+  const { session, at } = await sessionOn(
+    docxOf([paragraph("text"), table([["first", "second"]]), unstated, paragraph("end")]),
+  );
+  const widths = ["text", "second", "narrow"].map((word) => {
+    session.select({ anchor: at(word, 0), head: at(word, 0) });
+    session.run(insertPicture(widePicture));
+    return extentOf(mustLocate(session.snapshot.state, at(word, 0).key).element).width;
+  });
+  expect(widths).toEqual([468, (2000 - 2 * 108) / 20, 468]);
+});
 
 test.each<[string, Command, string, string, string]>([
   ["rows", removeRow, "a1", "b2", "c1 c2 c3"],

@@ -2,19 +2,46 @@ import { type Editing, withRecordedChange } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
 import { addPicture } from "../../edits/pictures.ts";
 import { updateElement } from "../../edits/rewrite.ts";
-import { blocksOf, isBlock } from "../../model/blocks.ts";
+import { DEFAULT_CELL_MARGIN } from "../../edits/table-layout.ts";
+import { gridOf } from "../../edits/tables.ts";
+import { blocksOf, cellsOf, columnsOf, isBlock } from "../../model/blocks.ts";
 import { bodyOf } from "../../model/parts.ts";
-import { updateProperties, withProperty, withPropertyAttributes } from "../../model/properties.ts";
+import {
+  columnsIn,
+  updateProperties,
+  withProperty,
+  withPropertyAttributes,
+} from "../../model/properties.ts";
 import { type PageSetup, pageSetupOf, sectionAt } from "../../model/sections.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { child, copyOf, element, withAppended, without, type XmlElement } from "../../xml/tree.ts";
 import type { Command, Snapshot } from "./selection.ts";
+import { cellAt } from "./tables.ts";
 import { splitAtCaret, typeContent } from "./typing.ts";
 
 /** The page that the caret is on. */
 export function pageAt(snapshot: Snapshot): PageSetup {
   return pageSetupOf(sectionAround(snapshot));
+}
+
+/**
+ * How wide the text around the caret is, in points. In a table that is its cell, unless the table's columns are
+ * too narrow to be meant.
+ */
+export function textWidthAt(snapshot: Snapshot): number {
+  const { width, left, right } = pageAt(snapshot);
+  const text = width - left - right;
+  const place = cellAt(snapshot);
+  if (!place) return text / 20;
+  const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+  const before = cellsOf(place.row).slice(0, cellsOf(place.row).indexOf(place.cell));
+  const start =
+    columnsIn(child(place.row, "w:trPr"), "w:gridBefore", 0) + sum(before.map(columnsOf));
+  const grid = gridOf(place.table);
+  const share = sum(grid.slice(start, start + columnsOf(place.cell))) / sum(grid);
+  const cell = share * Math.min(sum(grid), text) - 2 * DEFAULT_CELL_MARGIN;
+  return (cell > 0 ? cell : text) / 20;
 }
 
 /**
@@ -79,14 +106,8 @@ export function setUpPage(changes: Partial<PageSetup>): Command {
  */
 export function insertPicture(bytes: Uint8Array): Command {
   return (snapshot, editing) => {
-    const { width, left, right } = pageAt(snapshot);
     const { part } = mustLocate(snapshot.state, snapshot.selection.anchor.key);
-    const { state, content } = addPicture(
-      snapshot.state,
-      part.name,
-      bytes,
-      (width - left - right) / 20,
-    );
+    const { state, content } = addPicture(snapshot.state, part.name, bytes, textWidthAt(snapshot));
     return typeContent([content])({ ...snapshot, state }, editing);
   };
 }

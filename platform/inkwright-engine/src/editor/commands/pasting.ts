@@ -71,7 +71,7 @@ import {
 } from "../../xml/tree.ts";
 import { type Clip, clipOfDocument, paragraphsWithin, withoutSection } from "./clips.ts";
 import { isWholeParagraph, withPropertiesOf } from "./deleting.ts";
-import { isInBodyText, pageAt } from "./pages.ts";
+import { isInBodyText, textWidthAt } from "./pages.ts";
 import { type Command, caretAt, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
 import { cellAt } from "./tables.ts";
 import { replaceSelection, typeContent } from "./typing.ts";
@@ -112,11 +112,10 @@ function pasteForeign(
     const [chosen] = selectedStretches(snapshot);
     if (!chosen) return undefined;
     const { part } = mustLocate(snapshot.state, chosen.paragraph.key);
-    const { width, left, right } = pageAt(snapshot);
     const destination = {
       part: part.name,
       paragraph: chosen.paragraph,
-      width: (width - left - right) / 20,
+      width: textWidthAt(snapshot),
     };
     const suited = suitedTo(part, clip, editing);
     const { state, blocks } = copyAsRead(suited, snapshot.state, destination, editing);
