@@ -1,3 +1,4 @@
+import { datesIn, type NamedDate, withDates } from "@kyr/node-kit/dates.ts";
 import { type Language, languageOf, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { haveSynonym } from "../text/synonyms.ts";
@@ -17,11 +18,13 @@ import { compareFigures, figuresOf, type TextFigures } from "./worked-out.ts";
 export interface ReadText {
   /** In small letters, without what was deleted. */
   text: string;
+  words: ReadonlySet<string>;
   /** The stems of its words and dates. */
   stems: ReadonlySet<string>;
   /** The stems that it had before its changes. */
   formerStems: ReadonlySet<string>;
   figures: TextFigures;
+  dates: readonly NamedDate[];
   isTable: boolean;
   /** The figures as they stand there, however they are read. */
   givenFigures: ReadonlySet<string>;
@@ -48,9 +51,11 @@ export function readText(passages: readonly string[]): ReadText {
   const figures = figuresOf(original);
   return {
     text: text.toLowerCase(),
+    words: new Set(wordsOf(text)),
     stems,
     formerStems: stemsOf(textBeforeChanges(original) ?? withoutWordMarkup(original)),
     figures,
+    dates: datesIn(original).flatMap(({ readings }) => readings),
     isTable: COLUMN_BORDER.test(original),
     givenFigures: new Set([
       ...READINGS.flatMap((language) => figuresIn(original, language)),
@@ -82,7 +87,7 @@ export function isUnrelated(claim: string, { text, stems, figures }: ReadText): 
   if ([...stemsOf(claim)].some(isShared)) return false;
   const compared = compareFigures(claim, figures);
   if (compared.some(({ isGiven }) => isGiven)) return false;
-  if (compared.some(({ figure }) => isAmount(figure))) return true;
+  if (compared.some(({ figure, isOther }) => isOther || isAmount(figure))) return true;
   return wordsOf(claim).length >= SHORTEST_UNRELATED && languageOf(claim) === languageOf(text);
 }
 
@@ -99,15 +104,50 @@ function hasOtherFigure(claim: string, read: ReadText): boolean {
     const stated = withoutNumber(sentence)[0] ?? sentence;
     const compared = compareFigures(stated, read.figures);
     if (read.isTable) return compared.some(({ isOther }) => isOther);
-    if (!hasWords(stated, read)) return false;
+    const plain = withoutBounds(stated, read);
+    const undated = withDates(plain, () => " ");
+    if (!hasWords(undated, read)) return false;
+    if (hasOtherDate(plain, read)) return true;
     const possible = compared.flatMap(({ figure, isOther }) => (isOther ? [] : figure));
     const isPossible = (figure: string) =>
       read.givenFigures.has(figure) || possible.includes(figure);
     return (
       read.givenFigures.size > 0 &&
-      !READINGS.some((language) => figuresIn(stated, language).every(isPossible))
+      !READINGS.some((language) => figuresIn(undated, language).every(isPossible))
     );
   });
+}
+
+/** What makes a date only a bound of another time, as in "before 15 March", with the article behind it. */
+const BOUND =
+  /(?<!\p{L})(before|after|until|till|since|vor|nach|bis|seit|avant|après|depuis|przed|po)\s(?:(?:the|dem|zum|le|la)\s)?$/iu;
+const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/g;
+
+/** Leaves out the dates of a claim that are bounds, unless its text names bounds as well. */
+function withoutBounds(claim: string, { words }: ReadText): string {
+  const years = Array.from(claim.matchAll(YEAR), ({ index, 0: year }) => ({ index, text: year }));
+  const bounds = [...datesIn(claim), ...years].filter(({ index }) => {
+    const [, bound] = BOUND.exec(claim.slice(0, index)) ?? [];
+    return bound && !words.has(bound.toLowerCase());
+  });
+  return bounds.reduce((rest, bound) => rest.replace(bound.text, " "), claim);
+}
+
+/** Whether a claim has a date that is none of a text's. */
+function hasOtherDate(claim: string, { dates }: ReadText): boolean {
+  return (
+    dates.length > 0 &&
+    datesIn(claim).some(
+      ({ readings }) => !readings.some((date) => dates.some((other) => mayBeOne(date, other))),
+    )
+  );
+}
+
+/** Whether two dates agree in what both of them say. */
+function mayBeOne(one: NamedDate, other: NamedDate): boolean {
+  return (["day", "month", "year"] as const).every(
+    (part) => one[part] === undefined || other[part] === undefined || one[part] === other[part],
+  );
 }
 
 /** Whether a text has all words of a claim. */

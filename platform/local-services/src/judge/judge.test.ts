@@ -389,6 +389,7 @@ const LEASE = "The lease begins on 1 July 2026 and runs for a fixed term of fift
 const INVOICE =
   "The total amount due is EUR 6,589.99, which includes VAT of EUR 1,052.19. Please pay by 15 April.";
 const BUDGET = "The treasurer reported income of 48,200 and expenses of 51,750 for the year.";
+const SIGNING = "The Agreement was signed by Northgate Ltd on 14 March 2024 in Rotterdam.";
 const HOURS_ROW = "Name | Start | Worked\nKeller | 08:10 | 8:20 h";
 const SHIPPING = "Shipping costs EUR 4.95, for every order up to EUR 75.";
 const MIETE = "Der Mietvertrag beginnt im Oktober. Die Kaution beträgt 2.850,00 Euro.";
@@ -416,6 +417,8 @@ test.each([
   ["An order of EUR 50 costs EUR 54.95 with shipping.", SHIPPING],
   ["Legal fees were 0 in 2025.", "Item | 2025\nLegal fees | –"],
   ["A chair costs 249 euros.", "Article | Price\nChair | 249.90 euros"],
+  ["The agreement was signed before 15 March 2024.", SIGNING],
+  ["The agreement was signed after 2023.", SIGNING],
   ["The result improved by 326%.", "in EUR | 2025 | 2024\nResult | 113 | (50)"],
 ])("a figure in another unit, or one worked out, is no contradiction: %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
@@ -444,6 +447,10 @@ test.each([
   ["The lease begins on 11 July 2026.", LEASE],
   ["The total amount due is EUR 6,859.99.", INVOICE],
   ["The income for the year was 42,800.", BUDGET],
+  ["The agreement was signed on 14 May 2024.", SIGNING],
+  ["The agreement was signed in March 2025.", SIGNING],
+  ["The lease ends on 1 June 2027.", "The lease ends on 1 July 2027."],
+  ["Weber turned 48.", "The car seats 5."],
   ["Keller worked 9.5 h.", HOURS_ROW],
   ["A box weighs 4 kg.", "Article | Weight\nBox | 4.6 kg"],
   ["Die Kaution beträgt 2.580 Euro.", MIETE],
