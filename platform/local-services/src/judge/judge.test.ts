@@ -450,6 +450,7 @@ test.each([
   ["The agreement was signed on 14 May 2024.", SIGNING],
   ["The agreement was signed in March 2025.", SIGNING],
   ["The lease ends on 1 June 2027.", "The lease ends on 1 July 2027."],
+  ["Ferritin was 81 \u00b5g/L.", "Test | Result | Unit\nFerritin | 18 | \u03bcg/L"],
   ["Weber turned 48.", "The car seats 5."],
   ["Keller worked 9.5 h.", HOURS_ROW],
   ["A box weighs 4 kg.", "Article | Weight\nBox | 4.6 kg"],

@@ -138,7 +138,9 @@ export function wordsOf(text: string, language: Language = "en"): string[] {
 }
 
 function splitWords(text: string): string[] {
-  return (normalized(text, "NFC").toLowerCase().match(WORD) ?? []).flatMap((run) =>
+  // A PDF's "μg" has the Greek letter, a typed one the sign.
+  const letters = normalized(text, "NFC").toLowerCase().replaceAll("\u00b5", "\u03bc");
+  return (letters.match(WORD) ?? []).flatMap((run) =>
     WITHOUT_SPACES.test(run) ? segmentsOf(run) : run,
   );
 }
