@@ -23,6 +23,8 @@ export const MAX_COLUMNS = 100;
 /** In letter sizes: how far a cell reaches into its column at least, and the narrowest gap between two. */
 const MIN_OVERLAP = 0.1;
 const MIN_GAP = 0.4;
+/** Labels often have no heading. Compared with amounts that have none, so much is missing then. */
+const UNNAMED_TEXTS = 0.5;
 
 /**
  * Sorts the pieces of rows into the columns that the rows have in common. Their order stays: a row in
@@ -32,11 +34,15 @@ export function inColumns(
   rows: readonly Row[],
   headingCount: number,
 ): { rows: (Cells | undefined)[]; headings: Cells } {
-  const { columns: found, wide } = columnsIn(rows, headingCount);
+  // Between headings, a gap that would be a space in a text is one between columns.
+  const apart = rows.map((row, at) =>
+    at < headingCount ? row.flatMap((piece) => cutAtGaps(piece)) : row,
+  );
+  const { columns: found, wide } = columnsIn(apart, headingCount);
   const cut = new Map(
     wide.map((piece) => [piece, cutAtGaps(piece).flatMap((part) => cutAtBorders(part, found))]),
   );
-  const parted = rows.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
+  const parted = apart.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
   const columns = withSidesJoined(columnsIn(parted, headingCount).columns, headingCount);
   return {
     rows: parted.map((row) => cellsOf(row, columns)),
@@ -156,59 +162,43 @@ function withSpacesClosed(
 }
 
 /**
- * Joins the two parts of columns whose cells are aligned to either side: a heading at the left and its amounts at
- * the right, or texts and amounts. The heading stands above one part only, or between them.
+ * Joins the parts of columns whose heading and cells are aligned to different sides, so that none stands above the
+ * other, or which mix texts at the left with amounts at the right. A heading alone between two others may belong to
+ * either, so the columns are joined in the way that leaves the fewest of them incomplete.
  */
 function withSidesJoined(columns: readonly Column[], headingCount: number): Column[] {
-  const hasHeading = ({ rows }: Column) => rows.values().some((row) => row < headingCount);
-  // The first column has labels, which need no heading, or numbers that are narrower than theirs.
-  const mayLackHeading = (column: Column) =>
-    column === columns[0]
-      ? widthOf(column) > widthOf(columns[1]!)
-      : isRightAligned(column, isAmount);
-  const isHeadingOnly = (column?: Column) => column?.cells.length === 0;
-  // A heading in the middle of a wide column has nothing below it if the cells there begin at the left. The next
-  // column must have its own.
-  const isInMiddle = (column: Column, before: Column, [next, other]: readonly Column[]) =>
-    isHeadingOnly(column) &&
-    spreadOf(before.cells, "left") < 1 &&
-    (!next || hasHeading(next) || isHeadingOnly(other)) &&
-    column.left + column.right - before.left < (next?.left ?? Infinity);
-  const isRestOf = (column: Column) =>
-    !hasHeading(column) && isRightAligned(column, beginsWithFigure);
-  const areOne = (before: Column, column: Column, others: readonly Column[]) => {
-    if (hasHeading(before)) return isRestOf(column);
-    if (!hasHeading(column)) return false;
-    const isOfNext =
-      isHeadingOnly(column) &&
-      others.slice(0, 1).some(isRestOf) &&
-      !before.cells.some(beginsWithFigure);
-    return isInMiddle(column, before, others) || !(isOfNext || mayLackHeading(before));
-  };
-  const mixed: Column[] = [];
-  for (const [at, column] of columns.entries()) {
-    const before = mixed.at(-1);
-    if (before?.rows.isDisjointFrom(column.rows) && areOne(before, column, columns.slice(at + 1)))
-      mixed[mixed.length - 1] = united(before, column);
-    else mixed.push(column);
+  /** The best way to join the columns before each place. */
+  const ways: { missing: number; joined: Column[] }[] = [{ missing: 0, joined: [] }];
+  for (const last of columns.keys()) {
+    let best = { missing: Infinity, joined: [] as Column[] };
+    for (let first = last; first >= 0; first--) {
+      const parts = columns.slice(first, last + 1);
+      if (areSideBySide(parts)) break;
+      const { missing, joined } = ways[first]!;
+      const all = missing + missingIn(parts, headingCount, columns[last + 1]);
+      if (all < best.missing) best = { missing: all, joined: [...joined, parts.reduce(united)] };
+    }
+    ways.push(best);
   }
-  return mixed;
+  return ways.at(-1)!.joined;
 }
 
-function widthOf({ left, right }: Column): number {
-  return right - left;
+/** How much is missing in a column with these parts: 1 if it is its heading, its cells, or room for both. */
+function missingIn(parts: readonly Column[], headingCount: number, next?: Column): number {
+  const heading = parts.find(({ rows }) => rows.values().some((row) => row < headingCount));
+  const cells = parts.flatMap((part) => part.cells);
+  if (!heading) {
+    if (parts.length > 1) return Infinity;
+    return cells.some(beginsWithFigure) ? 1 : UNNAMED_TEXTS;
+  }
+  const [first] = parts as [Column];
+  return cells.length > 0 && (heading === first || isInMiddle(heading, first, next)) ? 0 : 1;
 }
 
-/** Whether cells don't begin below each other. Where all have one width, `isSo` tells it for each of them. */
-function isRightAligned({ cells }: Column, isSo: (cell: Piece) => boolean): boolean {
-  const [lefts, rights] = [spreadOf(cells, "left"), spreadOf(cells, "right")];
-  return Math.max(lefts, rights) < 1 ? cells.every(isSo) : rights < lefts + 1;
-}
-
-/** How far apart the edges of cells lie. */
-function spreadOf(cells: readonly Piece[], side: "left" | "right"): number {
-  const places = cells.map((cell) => cell[side]).sort((a, b) => a - b);
-  return places.length > 0 ? places.at(-1)! - places[0]! : 0;
+/** Whether a heading may stand in the middle of a column whose cells begin at the left, before the next column. */
+function isInMiddle(heading: Column, { left, cells }: Column, next: Column | undefined): boolean {
+  const right = heading.right + heading.left - left;
+  return cells.every((cell) => cell.left < left + 1) && right < (next?.left ?? Infinity);
 }
 
 /** As amounts do, and also years, dates and "10 years". */

@@ -1097,3 +1097,57 @@ test("a column between two headings of several columns isn't put below the wrong
   const [headings] = (await shownOf(rows, columns)).slice(-3);
   expect(headings).not.toContain("Written off End");
 });
+
+test("headings at the left of their amounts are apart, though these stand between them like words", async () => {
+  const headings: Column[] = [
+    ["left", 40],
+    ["left", 160],
+    ["left", 201],
+    ["left", 301],
+  ];
+  const columns: Column[] = [
+    ["left", 40],
+    ["right", 199],
+    ["right", 299],
+    ["right", 370],
+  ];
+  const rows: Row[] = [
+    { cells: ["Goods", "Pieces", "Net weight kg", "Value USD"], columns: headings },
+    { cells: ["Ball bearings", "198", "18.6", "369.39"] },
+    { cells: ["Books, printed", "161", "438.6", "31.33"] },
+    { cells: ["Pumps", "149", "774.6", "105.57"] },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "Goods | Pieces | Net weight kg | Value USD",
+    "(Goods | Pieces | Net weight kg | Value USD)",
+    "Ball bearings | 198 | 18.6 | 369.39",
+    "Books, printed | 161 | 438.6 | 31.33",
+    "Pumps | 149 | 774.6 | 105.57",
+  ]);
+});
+
+test("the heading of an empty column takes no amounts from those beside it", async () => {
+  const headings: Column[] = [
+    ["left", 40],
+    ["left", 200],
+    ["left", 290],
+    ["left", 380],
+  ];
+  const columns: Column[] = [
+    ["left", 40],
+    ["right", 280],
+    ["right", 370],
+    ["right", 460],
+  ];
+  const rows: Row[] = [
+    { cells: ["", "Paid out", "Paid in", "Balance"], columns: headings },
+    { cells: ["Rent", "17.20", "", "1,000.00"] },
+    { cells: ["Water", "9.30", "", "990.70"] },
+  ];
+  expect(await shownOf(rows, columns)).toEqual([
+    "| Paid out | Paid in | Balance",
+    "(| Paid out | Paid in | Balance)",
+    "Rent | 17.20 | | 1,000.00",
+    "Water | 9.30 | | 990.70",
+  ]);
+});
