@@ -22,6 +22,7 @@ const PAGES = {
   "/view.html": "<!doctype html><title>View</title><input id='field'>",
   "/component.html": `<!doctype html><title>Component</title>
     <div><template shadowrootmode="open"><input></template></div>`,
+  "/framed.html": "<!doctype html><title>Framed</title><iframe src='view.html'></iframe>",
 };
 
 const chosen: string[] = [];
@@ -269,12 +270,16 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await expect.poll(() => text.inputValue()).toBe("some words");
 });
 
-test("a dialog gives the keyboard back to a field inside a component", async () => {
-  const view = window.addView({ devTools: false }, "on-top");
+test.each([
+  ["inside a component", "component", false],
+  ["in an embedded frame", "framed", true],
+])("a dialog gives the keyboard back to a field %s", async (_, name, isFramed) => {
+  const view = window.addView({ devTools: false, runsForeignScripts: isFramed }, "on-top");
   view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
-  await view.page.loadUrl("kyr-app://desk/component.html");
+  await view.page.loadUrl(`kyr-app://desk/${name}.html`);
   const { page } = driver;
-  const field = page.frameLocator("iframe").nth(1).locator("input");
+  const shown = page.frameLocator("iframe").nth(1);
+  const field = (isFramed ? shown.frameLocator("iframe") : shown).locator("input");
   await field.click();
   const answer = host.shell.dialogs.showMessageBox(WARNING, window);
   await page.getByRole("button", { name: "Cancel" }).click();

@@ -65,6 +65,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #holder: PageHolder;
   readonly #events = new EventHub<PageEvents>();
   readonly #frames = new FrameRegistry();
+  /** The frame that had the keyboard last; see `FrameRegistry.pathTo`. */
+  focusPath: readonly number[] = [];
   readonly #channel: PageChannel;
   /** The id of the page's frame in the window's document. Rejects when the window can't open. */
   #placed = Promise.withResolvers<string>();
@@ -272,9 +274,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
       if (frame.session !== own && frame.origin === origin) frame.session.post("Page.crash");
   }
 
-  /** Focuses the element that had the keyboard when the page lost it. */
-  async restoreFocus(): Promise<void> {
-    for (const frame of this.#frames.inOrder()) {
+  /** Focuses the element that had the keyboard when the frame at this path lost it. */
+  async restoreFocus(path: readonly number[]): Promise<void> {
+    for (const frame of this.#frames.from(path)) {
       if ((await evaluateInBridge(frame, "kyrRestoreFocus()")) !== true) return;
     }
   }
@@ -383,9 +385,11 @@ export class BrowserPage implements ShellPage, FrameRequests {
     else if (text.startsWith("~")) this.#holder.onFlood(text.slice(1));
     else if (text === "^stolen") this.#takeKeyboardBack();
     else if (text === "^deactivated") this.#holder.onFrameDeactivated(this);
-    else if (text.startsWith("^"))
-      this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, text === "^focus");
-    else if (session === main?.session && contextId === main.bridgeContext?.id)
+    else if (text.startsWith("^")) {
+      const hasFocus = text === "^focus";
+      if (hasFocus) this.focusPath = this.#frames.pathTo(session, contextId);
+      this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, hasFocus);
+    } else if (session === main?.session && contextId === main.bridgeContext?.id)
       this.#channel.accept(text);
   }
 

@@ -230,7 +230,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       this.#owesActivation = false;
       if (!page.settings.runsForeignScripts) page.renewActivation();
     }
-    if (this.#focus.page !== before) this.parts.views.noteFocus(this.focusedPage.id);
+    const { id, focusPath } = this.focusedPage;
+    if (hasFocus || this.#focus.page !== before) this.parts.views.noteFocus(id, focusPath);
   }
 
   /**
@@ -395,7 +396,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       case "page-focused":
         this.#focusRestored = [...this.#pages]
           .find((page) => page.id === message.id)
-          ?.restoreFocus();
+          ?.restoreFocus(message.path);
         break;
       case "menu-item":
         this.#owner.chooseMenuItem(message.id);

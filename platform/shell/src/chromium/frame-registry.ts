@@ -31,9 +31,34 @@ export class FrameRegistry {
 
   /** All frames, each before its own sub-frames. */
   inOrder(parentId?: string): KnownFrame[] {
-    return [...this.#frames.values()]
-      .filter((frame) => frame.parentId === parentId)
-      .flatMap((frame) => [frame, ...this.inOrder(frame.id)]);
+    return this.#childrenOf(parentId).flatMap((frame) => [frame, ...this.inOrder(frame.id)]);
+  }
+
+  /**
+   * Where the frame of a bridge context is: its place among its siblings, after those of the frames around it.
+   * Empty for the main frame, and for those of other targets.
+   */
+  pathTo(session: DevToolsSession, contextId: number): number[] {
+    const path = [];
+    let frame = this.inOrder().find(
+      (each) => each.session === session && each.bridgeContext?.id === contextId,
+    );
+    while (frame?.parentId !== undefined) {
+      path.unshift(this.#childrenOf(frame.parentId).indexOf(frame));
+      frame = this.#frames.get(frame.parentId);
+    }
+    return path;
+  }
+
+  /** The frame at a path and all frames in it, each before its own sub-frames. */
+  from(path: readonly number[]): KnownFrame[] {
+    let frame = this.#childrenOf(undefined)[0];
+    for (const place of path) frame = frame && this.#childrenOf(frame.id)[place];
+    return frame ? [frame, ...this.inOrder(frame.id)] : [];
+  }
+
+  #childrenOf(parentId: string | undefined): KnownFrame[] {
+    return [...this.#frames.values()].filter((frame) => frame.parentId === parentId);
   }
 
   /** The sessions of all targets that the frames belong to. */

@@ -21,8 +21,11 @@ export interface Views {
   focus(id: number): void;
   /** Takes the keyboard from a page that can no longer use it, so that the menu's keys work. */
   blur(id: number): void;
-  /** Records which page has the keyboard. The document itself only sees that one of them has. */
-  noteFocus(id: number): void;
+  /**
+   * Records which page has the keyboard, and in which embedded frame: the n-th of its n-th, and so on. The
+   * document itself only sees that one of the pages has it.
+   */
+  noteFocus(id: number, path: readonly number[]): void;
   /** Whether the keyboard is in one of the pages. */
   isInPage(): boolean;
   /** Returns the keyboard to the page that had it last. */
@@ -34,13 +37,18 @@ export interface Views {
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function createViews(content: HTMLElement, onFocusGiven: (id: number) => void): Views {
+export function createViews(
+  content: HTMLElement,
+  onFocusGiven: (id: number, path: readonly number[]) => void,
+): Views {
   /** No prompts and no new windows. The browser refuses every download, but the bridge sees it start. */
   const SANDBOX = "allow-scripts allow-same-origin allow-forms allow-downloads";
   const frames = new Map<number, HTMLIFrameElement>();
   /** From the lowest to the highest. */
   let order: number[] = [];
   let lastFocused: HTMLIFrameElement | undefined;
+  /** Where the keyboard was last in each page. */
+  const paths = new WeakMap<HTMLIFrameElement, readonly number[]>();
 
   const elementOf = (id: number): HTMLIFrameElement => {
     const frame = frames.get(id);
@@ -70,7 +78,11 @@ export function createViews(content: HTMLElement, onFocusGiven: (id: number) => 
     // Focusing the active element does nothing, even if a click has moved the keyboard elsewhere.
     (document.activeElement as HTMLElement | null)?.blur();
     frame.focus();
-    onFocusGiven(Number(frame.dataset.id));
+    const path = paths.get(frame) ?? [];
+    // A page can't hand the keyboard on to an embedded frame: that would count as a theft by a script.
+    if (path.length > 0)
+      path.reduce<Window | undefined>((parent, n) => parent?.[n], frame.contentWindow!)?.focus();
+    onFocusGiven(Number(frame.dataset.id), path);
   }
 
   /** A page that is hidden or removed hands the keyboard to the window's own page. */
@@ -142,8 +154,9 @@ export function createViews(content: HTMLElement, onFocusGiven: (id: number) => 
     blur(id) {
       if (focused() === elementOf(id)) (document.activeElement as HTMLElement).blur();
     },
-    noteFocus(id) {
+    noteFocus(id, path) {
       lastFocused = elementOf(id);
+      paths.set(lastFocused, path);
     },
     isInPage: () => focused() !== undefined,
     restoreFocus: () => giveFocus(lastFocused ?? frames.get(order[0]!)),

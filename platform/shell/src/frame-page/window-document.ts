@@ -24,7 +24,7 @@ export interface WindowDocument {
 export type WindowMessage =
   | { kind: "ready" }
   | { kind: "visibility"; hidden: boolean }
-  | { kind: "page-focused"; id: number }
+  | { kind: "page-focused"; id: number; path: readonly number[] }
   | { kind: "menu-item"; id: number }
   | { kind: "message-answer"; id: number; button: number }
   | { kind: "picker"; id: number; request: PickerRequest }
@@ -90,7 +90,8 @@ interface DocumentParts {
 function startWindowDocument(parts: DocumentParts): void {
   const { element } = parts;
   const post = (message: WindowMessage) => kyrPost(JSON.stringify(message));
-  const onPageFocused = (id: number) => post({ kind: "page-focused", id });
+  const onPageFocused = (id: number, path: readonly number[]) =>
+    post({ kind: "page-focused", id, path });
   const strip = document.getElementById("strip")!;
   const views = parts.createViews(document.getElementById("content")!, onPageFocused);
   const keepFocus = parts.createFocusKeeper(views);
