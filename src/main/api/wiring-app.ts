@@ -1,9 +1,11 @@
 import type { AgentManager } from "@kyr/agent-runtime/tasks/agent-manager.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AppInfo } from "@kyr/desktop-protocol/results.ts";
+import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import type { LastWorkDecision } from "@kyr/shell/window.ts";
 import type { FactoryResetService } from "../app/factory-reset.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";
+import { documentsOfAllTasks } from "../workspaces/task-documents.ts";
 import type { WordKeeper } from "../workspaces/word-keeper.ts";
 import { createServerSwitch, type ServerSwitchServices } from "./server-switch.ts";
 
@@ -12,6 +14,7 @@ export type AppServices = ServerSwitchServices &
   Pick<NativeDialogs, "confirmFactoryReset"> & {
     fullAppInfo(): Promise<AppInfo>;
     agentManager: Pick<AgentManager, "disposeAll">;
+    harnessPaths: HarnessPaths;
     factoryReset: FactoryResetService;
     wordKeeper: Pick<WordKeeper, "withoutSaving">;
     /** Deals with all unsaved edits, which may call the reset off. */
@@ -38,7 +41,9 @@ export function createAppMethods(
     setDeveloperSettings: (settings) => serverSwitch.save(settings),
 
     async resetApplicationData() {
-      if (!(await services.confirmFactoryReset(factoryReset.targets()))) {
+      const documents = await documentsOfAllTasks(services.harnessPaths.state);
+      const names = documents.map(({ name }) => name);
+      if (!(await services.confirmFactoryReset(factoryReset.targets(), names))) {
         return { status: "cancelled" };
       }
       if ((await services.settleEdits(true)) === "stay") return { status: "cancelled" };

@@ -45,11 +45,13 @@ test("the question about unsaved changes is seen, and says why they are not save
 
 test("a reset lists what it deletes and needs its own button", async () => {
   const { confirmFactoryReset, shown } = answering({ button: 0 });
-  expect(await confirmFactoryReset([{ label: "Settings" }, { label: "Tasks" }])).toBe(false);
+  expect(await confirmFactoryReset([{ label: "Settings" }, { label: "Tasks" }], [])).toBe(false);
   expect(shown[0]?.detail).toBe(
     "This deletes, permanently:\n\n  • Settings\n  • Tasks\n\nYour documents and folders you chose are not touched. The app restarts at the sign-in screen.",
   );
-  expect(await answering({ button: 1 }).confirmFactoryReset([])).toBe(true);
+  const accepted = answering({ button: 1 });
+  expect(await accepted.confirmFactoryReset([], ["letter.docx"])).toBe(true);
+  expect(accepted.shown[0]?.detail).toContain("are nowhere else:\n\n  • letter.docx\n");
 });
 
 test("deleting a task names its documents, and takes its own button", async () => {

@@ -23,7 +23,10 @@ export interface NativeDialogs {
   /** Whether to delete a task with the documents that only it has. */
   confirmDeletion(title: string, documents: readonly string[]): Promise<boolean>;
   /** Whether to delete these things and start afresh. */
-  confirmFactoryReset(targets: readonly { label: string }[]): Promise<boolean>;
+  confirmFactoryReset(
+    targets: readonly { label: string }[],
+    documents: readonly string[],
+  ): Promise<boolean>;
 }
 
 export interface NativeDialogsOptions {
@@ -81,8 +84,6 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
     chooseDocumentFile: () => pick({ title: "Choose a document", pick: "file" }),
 
     async confirmDeletion(title, documents) {
-      const named = documents.slice(0, MOST_NAMED).map((name) => `  • ${name}`);
-      const others = documents.length - named.length;
       const button = await dialogs.showMessageBox(
         {
           type: "warning",
@@ -93,8 +94,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
           detail: [
             "These were written in the task and are nowhere else:",
             "",
-            ...named,
-            ...(others > 0 ? [`  and ${others} more`] : []),
+            ...listed(documents),
           ].join("\n"),
         },
         mainWindow(),
@@ -102,7 +102,7 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
       return button === 1;
     },
 
-    async confirmFactoryReset(targets) {
+    async confirmFactoryReset(targets, documents) {
       const button = await dialogs.showMessageBox(
         {
           type: "warning",
@@ -114,6 +114,9 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
             "This deletes, permanently:",
             "",
             ...targets.map(({ label }) => `  • ${label}`),
+            ...(documents.length > 0
+              ? ["", "These were written in tasks and are nowhere else:", "", ...listed(documents)]
+              : []),
             "",
             "Your documents and folders you chose are not touched. The app restarts at the sign-in screen.",
           ].join("\n"),
@@ -123,4 +126,11 @@ export function createNativeDialogs(options: NativeDialogsOptions): NativeDialog
       return button === 1;
     },
   };
+}
+
+/** A line for each document, as far as a message has room for them. */
+function listed(documents: readonly string[]): string[] {
+  const named = documents.slice(0, MOST_NAMED).map((name) => `  • ${name}`);
+  const others = documents.length - named.length;
+  return others > 0 ? [...named, `  and ${others} more`] : named;
 }

@@ -1,6 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
+import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { isSampleAgreement, SAMPLE_AGREEMENT_NAME } from "./sample-agreement.ts";
 
 /** An agent with full access may fill a folder with anything. More than this needs no telling. */
@@ -35,6 +36,18 @@ export async function documentsIn(folders: readonly string[]): Promise<TaskDocum
     }
   }
   return found.sort((a, b) => a.name.localeCompare(b.name));
+}
+
+/** The documents in the folders that the app has made for all tasks, and deletes with its data. */
+export async function documentsOfAllTasks({
+  scratchDir,
+  jobWorkspacesDir,
+}: Pick<HarnessPaths["state"], "scratchDir" | "jobWorkspacesDir">): Promise<TaskDocument[]> {
+  const folders = [scratchDir, jobWorkspacesDir].map(async (place) => {
+    const names = (await unlessMissing(readdir(place))) ?? [];
+    return names.map((name) => join(place, name));
+  });
+  return documentsIn((await Promise.all(folders)).flat());
 }
 
 async function isUntouchedSample(path: string, name: string): Promise<boolean> {
