@@ -693,6 +693,9 @@ test("advice names only what the agent has", async () => {
   await expect(lease.use("edit-block", edit)).rejects.toThrow("is in a footnote; use replace-text");
   const cell = { id: await lease.idOf("Two<br>"), text: "Three weeks" };
   await expect(lease.use("edit-block", cell)).rejects.toThrow("holds 2 paragraphs");
+  await use("insert-block", { at: "end", text: "Cats are welcome." });
+  const own = { id: await idOf("Cats"), text: "Cats are allowed." };
+  await expect(use("edit-block", own)).rejects.toThrow("Change your own words in it");
   await expect(use("insert-block", { at: "end", text: "| a |" })).rejects.toThrow(
     "cannot be inserted as blocks yet — write it as paragraphs",
   );

@@ -175,6 +175,10 @@ export const WORD_WORK = {
  * instead.
  */
 const ADVICE: [string, string][] = [
+  [
+    "so it cannot be rewritten whole.",
+    "so it cannot be rewritten whole. Change your own words in it, and those that nobody has changed, with replace-text.",
+  ],
   ["edit its text instead", "edit its text, or remove its row with remove-rows"],
   ["Use edit() on the cell's paragraphs.", "Use replace-text for words in them."],
   [", or edit() and the engine's TextView.", "."],
