@@ -29,6 +29,7 @@ import { creditRefusalOf } from "./model/provider-errors.ts";
 import { askTool } from "./tools/ask-tool.ts";
 import { canvasTools } from "./tools/canvas-tools.ts";
 import { commandTool } from "./tools/command-tool.ts";
+import { copyTool } from "./tools/copy-tool.ts";
 import { Insertions } from "./tools/insertions.ts";
 import { KnownTexts } from "./tools/known-texts.ts";
 import { McpServers } from "./tools/mcp-servers.ts";
@@ -84,6 +85,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     ...writeTools(files, openDocuments, knownTexts, permissions),
     ...pdfTools(files, new PdfAccess(host, openDocuments), environment.VELTRANE_DOC_AUTHOR),
     ...wordTools(new WordAccess({ files, openDocuments, library, editors, threads }), insertions),
+    copyTool(files, openDocuments),
     askTool(questions),
     ...(host ? canvasTools(files, host, openDocuments, environment.VELTRANE_DOC_AUTHOR) : []),
     ...(isUnconfined ? [commandTool(folder, commandEnvironment(environment))] : []),

@@ -4,6 +4,7 @@ import { OpenDocuments } from "../app/open-documents.ts";
 import { Permissions } from "../app/permissions.ts";
 import { JobFiles } from "../documents/job-files.ts";
 import { DocumentLibrary } from "../documents/library.ts";
+import { copyTool } from "../tools/copy-tool.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
 import { readTool } from "../tools/read-tool.ts";
 import { searchTools } from "../tools/search-tools.ts";
@@ -25,6 +26,7 @@ export function toolsOn(contents: Record<string, string | Uint8Array>) {
     readTool(files, library, openDocuments, knownTexts),
     ...searchTools(files, library),
     ...writeTools(files, openDocuments, knownTexts, new Permissions()),
+    copyTool(files, openDocuments),
   ];
   const inView: string[] = [];
   async function use(name: string, args: object): Promise<string> {

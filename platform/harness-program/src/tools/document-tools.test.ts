@@ -51,6 +51,19 @@ test.each([
   expect(await toolsOn(CONTENTS).use(name, args)).toMatch(result);
 });
 
+test("a document is copied, but over nothing and to no other kind", async () => {
+  const { root, use } = toolsOn({ "letter.docx": "PK", "form.pdf": "%PDF", "a.md": "a" });
+  const copy = (path: string, to: string) => use("copy_document", { path, to });
+  expect(await copy("letter.docx", "to/Braun.docx")).toBe(
+    "to/Braun.docx is a copy of letter.docx.",
+  );
+  expect(readFileSync(join(root, "to/Braun.docx"), "utf8")).toBe("PK");
+  await expect(copy("letter.docx", "to/Braun.docx")).rejects.toThrow("already exists");
+  await expect(copy("letter.docx", "form.pdf")).rejects.toThrow("ends in .docx");
+  await expect(copy("letter.docx", "../out.docx")).rejects.toThrow("own folder");
+  await expect(copy("a.md", "b.md")).rejects.toThrow("no PDF or Word document");
+});
+
 test.each([
   [
     "read",
