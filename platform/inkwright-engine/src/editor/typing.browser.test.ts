@@ -729,6 +729,11 @@ test.each<[string, string, RegExp]>([
     /<tr><tc>.*<b\/>.*Year.*<gridSpan val="2"\/>.*Rent.*<\/tr><tr><tc>((?!<t>).)*<\/tc><tc>.*900.*<\/tc><tc>.*950.*<\/tr>/,
   ],
   [
+    "the amounts of a spreadsheet on the right",
+    '<table><tr><td>Tax</td><td align="right" sdval="9"><font>9.00</font></td><td style="text-align:center">B</td></tr></table>',
+    /<tc>((?!<jc).)*>Tax<.*<jc val="right"\/><\/pPr><r><t>9\.00<.*<jc val="center"\/><\/pPr><r><t>B</,
+  ],
+  [
     "the single cell of a spreadsheet as text",
     "<table><colgroup></colgroup><tr><td align=right><font color=black>900</font></td></tr></table>",
     /^<p><r><t>above<\/t><\/r><\/p><p><r><t>900<\/t><\/r><\/p>$/,

@@ -125,16 +125,20 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
     });
   }
 
-  const cellOf = (blocks: OutlineBlock[]) =>
-    elementsOf(withClosingParagraph(element("w:tc", undefined, elementsFor(blocks))));
+  const cellOf = ({ blocks, alignment }: OutlineCell) => {
+    const content = elementsFor(blocks).map((each) =>
+      alignment && each.name === "w:p"
+        ? updateProperties(each, "w:pPr", (old) => withValue(old, "w:jc", alignment))
+        : each,
+    );
+    return elementsOf(withClosingParagraph(element("w:tc", undefined, content)));
+  };
   const elementsFor = (blocks: readonly OutlineBlock[]): XmlElement[] =>
     blocks.flatMap((block) => {
       if (block.kind === "paragraph") return paragraphOf(block);
       const rows = block.rows.filter((cells) => cells.length > 0);
       if (rows.length === 0) return [];
-      const table = tableOf(
-        rows.map((cells) => withEmptyCells(cells).map(({ blocks }) => cellOf(blocks))),
-      );
+      const table = tableOf(rows.map((cells) => withEmptyCells(cells).map(cellOf)));
       return withMergedCells(table, rows);
     });
 

@@ -59,6 +59,8 @@ export interface OutlineCell {
   blocks: OutlineBlock[];
   /** How many columns it spans. */
   columns: number;
+  /** Where its paragraphs stand, if not on the left. Only pasted cells have it, others have a look. */
+  alignment?: "center" | "right" | undefined;
   look?: CellLook;
 }
 

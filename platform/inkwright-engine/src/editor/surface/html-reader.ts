@@ -135,7 +135,11 @@ export function readHtml(
         if (columns <= 0) break;
         const inner = { ...contextIn(cell, context), depth: 0 };
         const blocks = blocksIn(cell, inner);
-        cells.push({ blocks: blocks.length > 0 ? blocks : [EMPTY_PARAGRAPH], columns });
+        cells.push({
+          blocks: blocks.length > 0 ? blocks : [EMPTY_PARAGRAPH],
+          columns,
+          alignment: alignmentOf(cell),
+        });
         for (let end = column + columns; column < end; column++)
           reaching[column] = cell.rowSpan - 1;
       }
@@ -216,6 +220,12 @@ function contextIn(node: HTMLElement, context: Context): Context {
     heading: level ? Number(level) : context.heading,
     depth: context.depth,
   };
+}
+
+/** Spreadsheets write amounts into cells that stand on the right. */
+function alignmentOf({ align, style }: HTMLTableCellElement): OutlineCell["alignment"] {
+  const alignment = style.textAlign || align.toLowerCase();
+  return alignment === "center" || alignment === "right" ? alignment : undefined;
 }
 
 function emphasisOf({ localName: tag, style }: HTMLElement): Emphasis {
