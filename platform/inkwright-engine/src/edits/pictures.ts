@@ -17,6 +17,9 @@ import type { Content } from "./leaves.ts";
 
 const POINTS_PER_PIXEL = 0.75;
 
+/** Where these are missing, some word processors keep the text at a distance. */
+const NO_DISTANCE = { distT: "0", distB: "0", distL: "0", distR: "0" };
+
 /** What several pictures share that are added before the document shows them. */
 export interface PictureContext {
   /** The id by which the part refers to these very bytes, if they are stored already. */
@@ -106,7 +109,7 @@ function drawingOf(
     ]),
   ]);
   return element("w:drawing", undefined, [
-    element("wp:inline", declarations(["wp", "a", "pic", "r"], strict), [
+    element("wp:inline", { ...NO_DISTANCE, ...declarations(["wp", "a", "pic", "r"], strict) }, [
       element("wp:extent", size),
       element("wp:docPr", { id, name }),
       element("a:graphic", undefined, [
