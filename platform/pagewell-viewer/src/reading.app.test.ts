@@ -390,6 +390,15 @@ test("words are selected by double clicks, text up to a place with the Shift key
   await mouse.up();
 });
 
+test("text beside a form's field can be selected", async () => {
+  const viewer = await view(await alteredLease(addForm));
+  const page = viewer.pdfPage(1);
+  // Once the field is drawn, its label is marked as such.
+  const label = page.locator(".textLayer [aria-owns]", { hasText: DEPOSIT });
+  await label.click({ clickCount: 3 });
+  expect(await page.evaluate(() => String(getSelection()))).toBe(DEPOSIT);
+});
+
 test("clicks select a word whose ligature is drawn apart, and the whole line", async () => {
   const bytes = await samplePdf([
     [
