@@ -19,6 +19,32 @@ test.each([
     columns: ["", "| IC 708 | S 6858"],
   },
   {
+    name: "headings may be distances, below those of several columns",
+    rows: [
+      ["", "Metres swum"],
+      ["Name", "50 m", "100 m", "150 m"],
+      ["Lena Hofer", "31.20", "68.44", "109.90"],
+    ],
+    columns: ["", "", "| Metres swum / Name | 50 m | 100 m | 150 m"],
+  },
+  {
+    name: "the first heading may say what amounts are counted in",
+    rows: [
+      ["CHF 1,000", "Jan", "Q1 (3)"],
+      ["Wages", "180", "540"],
+    ],
+    columns: ["", "CHF 1,000 | Jan | Q1 (3)"],
+  },
+  {
+    name: "amounts in equal steps below the headings are none",
+    rows: [
+      ["Name", "May", "June", "July"],
+      ["Rent", "100", "200", "300"],
+      ["Fees", "5", "7", "8"],
+    ],
+    columns: ["", "Name | May | June | July", "Name | May | June | July"],
+  },
+  {
     name: "the title of the first section is no heading of the others",
     rows: [["Item", "2025"], ["North"], ["Flats", "900"], ["South"], ["Land", "700"]],
     columns: ["", undefined, "Item | 2025", undefined, "Item | 2025"],

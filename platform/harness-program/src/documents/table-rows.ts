@@ -11,9 +11,14 @@ const LONGEST_ROW = 1000;
 
 const MOST_HEADING_ROWS = 3;
 
-/** A figure that neither names its column, as "Q1", "1st run", "IC 708" and "Price from 10" do, nor is a year or in a date. */
+/** A figure that neither names its column, as "Q1 (6)", "1st run", "IC 708" and "Price from 10" do, nor is a year or in a date. */
 const AMOUNT =
-  /^(?!\d+(?:st|nd|rd|th)\b|[A-Z]{1,2} \d+$)(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
+  /^(?!\d+(?:st|nd|rd|th)\b|[A-Z]{1,2} \d+$|\p{L}\d)(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
+
+/** Above the labels, "CHF 1,000" says what amounts are counted in. */
+const COUNTED_IN = /^\D+1[.,'’\s]?000$/;
+/** The fewest figures in equal steps that surely name their columns, as "50 m", "100 m" and "150 m" do. */
+const LEAST_STEPS = 3;
 
 /** The cells of a row on one line, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly string[]): string {
@@ -37,7 +42,11 @@ const hasWords = (text: string) => /[\p{L}\d]/u.test(text);
 
 /** How many rows a table begins with that have no amount: a title and headings. Without amounts, it is one. */
 function headingCountOf(rows: readonly (readonly string[])[]): number {
-  const firstAmounts = rows.findIndex((row) => row.some((cell) => AMOUNT.test(cell)));
+  const firstAmounts = rows.findIndex((row, index) => {
+    const amounts = row.filter((cell) => AMOUNT.test(cell));
+    const isFirst = row.length > (rows[index - 1]?.length ?? 0);
+    return amounts.length > 0 && !(isFirst && areNames(amounts, row));
+  });
   if (firstAmounts >= 0) {
     const isTitle = (row: readonly string[] | undefined) => row?.length === 1;
     // The title of the first section isn't a heading of the others.
@@ -45,4 +54,16 @@ function headingCountOf(rows: readonly (readonly string[])[]): number {
     return Math.min(hasSections ? firstAmounts - 1 : firstAmounts, MOST_HEADING_ROWS);
   }
   return rows.length > 1 ? 1 : 0;
+}
+
+/** Whether the figures of a table's first full row name its columns. */
+function areNames(figures: readonly string[], [label]: readonly string[]): boolean {
+  if (figures.length === 1) return figures[0] === label && COUNTED_IN.test(label);
+  const values = figures.map((figure) => Number.parseFloat(figure));
+  const step = values[1]! - values[0]!;
+  return (
+    figures.length >= LEAST_STEPS &&
+    step > 0 &&
+    values.every((value, at) => value === values[0]! + at * step)
+  );
 }
