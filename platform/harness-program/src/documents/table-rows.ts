@@ -57,7 +57,7 @@ function headingCountOf(rows: readonly (readonly string[])[]): number {
 }
 
 /** Whether the figures of a table's first full row name its columns. */
-function areNames(figures: readonly string[], [label]: readonly string[]): boolean {
+function areNames(figures: readonly string[], [label = ""]: readonly string[]): boolean {
   if (figures.length === 1) return figures[0] === label && COUNTED_IN.test(label);
   const values = figures.map((figure) => Number.parseFloat(figure));
   const step = values[1]! - values[0]!;
