@@ -133,13 +133,19 @@ function withoutBounds(claim: string, { words }: ReadText): string {
   return bounds.reduce((rest, bound) => rest.replace(bound.text, " "), claim);
 }
 
-/** Whether a claim has a date that is none of a text's. */
-function hasOtherDate(claim: string, { dates }: ReadText): boolean {
+/**
+ * Whether a claim has a date that is none of a text's. From a figure, such as those of a term, another month may
+ * have been worked out.
+ */
+function hasOtherDate(claim: string, { dates, figures }: ReadText): boolean {
+  const months = figures.amounts.length > 0 ? dates.map(({ day: _, ...month }) => month) : [];
   return (
     dates.length > 0 &&
-    datesIn(claim).some(
-      ({ readings }) => !readings.some((date) => dates.some((other) => mayBeOne(date, other))),
-    )
+    datesIn(claim).some(({ readings }) => {
+      const isOneOf = (others: readonly NamedDate[]) =>
+        readings.some((date) => others.some((other) => mayBeOne(date, other)));
+      return !isOneOf(dates) && (months.length === 0 || isOneOf(months));
+    })
   );
 }
 

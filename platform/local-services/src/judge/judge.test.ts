@@ -417,6 +417,7 @@ test.each([
   ["An order of EUR 50 costs EUR 54.95 with shipping.", SHIPPING],
   ["Legal fees were 0 in 2025.", "Item | 2025\nLegal fees | –"],
   ["A chair costs 249 euros.", "Article | Price\nChair | 249.90 euros"],
+  ["The lease runs from 1 July 2026 to 30 June 2041.", LEASE],
   ["The agreement was signed before 15 March 2024.", SIGNING],
   ["The agreement was signed after 2023.", SIGNING],
   ["The result improved by 326%.", "in EUR | 2025 | 2024\nResult | 113 | (50)"],
