@@ -710,6 +710,8 @@ test.each([
   ["insert-block", { at: "end", text: "{#7} No smoking" }, "{#7} shows an automatic number"],
   ["replace-text", { find: "Pets", replacement: "{#1} Cats" }, "shows an automatic number"],
   ["create-document", { path: "b.docx", text: "{#1} Pets" }, "shows an automatic number"],
+  ["create-document", { path: "b.docx", text: "Pets[^1]" }, "no new notes can be written"],
+  ["insert-block", { at: "end", text: "Pets[^1] are welcome" }, "no new notes can be written"],
   ["edit-block", { id: "00000000", text: "x" }, "no block has the id"],
   ["accept-revisions", {}, "not known to be yours"],
   ["create-document", { text: "x" }, "already exists"],

@@ -64,6 +64,7 @@ export const WORD_WORK = {
   ) {
     const options = { ...changeOptions(args), style: args.style };
     const { text: old } = resolveId(await document.elementsNow(), args.id);
+    if (!NOTE_MARKER.test(old)) refuseNotes(args.text);
     const written = args.text.trim() && (await withoutWhatReadAdds(document, args.id, args.text));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
     const result = await document.editBlock(args.id, text, options);
@@ -75,6 +76,7 @@ export const WORD_WORK = {
     { document, name }: NamedDocument,
     args: ChangeArguments & Place & { text: string },
   ) {
+    refuseNotes(args.text);
     const result = await document.insertBlocks(
       await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
       { ...positionOf(args), past: args.past },
@@ -102,6 +104,7 @@ export const WORD_WORK = {
     }: ChangeArguments & { find: string; replacement: string; all?: boolean },
   ) {
     refuseClauseMarkers(replacement);
+    if (!NOTE_MARKER.test(find)) refuseNotes(replacement);
     if (hasEmphasis(replacement) && !hasEmphasis(find)) throw new Error(PLAIN_ONLY);
     const words = find.replace(SHOWN_BREAK, "\n");
     const isRaised = figuresOnTheLine(words) !== words;
@@ -271,7 +274,7 @@ function openingNumber(number: string, isHeading: boolean): RegExp {
 
 /** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
 export function newMarkdown(text: string): string {
-  return withSigns(refuseClauseMarkers(text));
+  return withSigns(refuseClauseMarkers(refuseNotes(text)));
 }
 
 /** Escapes the asterisks of "12 * 900 + 3 * 50", "900 €*" and "Mieter*innen", which are no emphasis. */
@@ -299,6 +302,18 @@ function refuseClauseMarkers(text: string): string {
   if (!marker) return text;
   throw new Error(
     `${marker.trim()} shows an automatic number and is not text, so nothing was changed. Leave it out.`,
+  );
+}
+
+/** The number of a footnote or endnote as `read` shows it. */
+const NOTE_MARKER = /\[\^(?:en)?\d+\]/;
+
+/** In a new text it would stand as it is written, without a note. */
+function refuseNotes(text: string): string {
+  const [marker] = NOTE_MARKER.exec(text) ?? [];
+  if (!marker) return text;
+  throw new Error(
+    `${marker} shows a note, and no new notes can be written, so nothing was changed. Leave it out, and tell the person.`,
   );
 }
 
