@@ -697,7 +697,7 @@ test("advice names only what the agent has", async () => {
   const own = { id: await idOf("Cats"), text: "Cats are allowed." };
   await expect(use("edit-block", own)).rejects.toThrow("Change your own words in it");
   await expect(use("insert-block", { at: "end", text: "| a |" })).rejects.toThrow(
-    "cannot be inserted as blocks yet — write it as paragraphs",
+    "cannot be inserted as blocks yet — write it as paragraphs, or add the table by a script",
   );
 });
 

@@ -194,7 +194,10 @@ const ADVICE: [string, string][] = [
     "use replace-text for words in it",
   ],
   ["is in a endnote", "is in an endnote"],
-  ["add one with edit() and addTable(), or write it as paragraphs", "write it as paragraphs"],
+  [
+    "add one with edit() and addTable(), or write it as paragraphs",
+    "write it as paragraphs, or add the table by a script, as the authoring skill shows. A new row goes beside a cell of its table",
+  ],
 ];
 
 /** A message of the authoring package as advice that the agent can follow. */
