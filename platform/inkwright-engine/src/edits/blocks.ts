@@ -39,7 +39,7 @@ import { leavesCutAt, paragraphBuilder, renumbered } from "./leaves.ts";
 import { withMergesRestarted } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 import { indexOutsideControls, slotAt } from "./slots.ts";
-import { deleteContent } from "./text.ts";
+import { deleteContent, isMarker } from "./text.ts";
 
 /** An empty paragraph, whose mark is an insertion when changes are tracked. */
 export function newParagraph(editing: Editing): XmlElement {
@@ -72,7 +72,9 @@ export function splitParagraph(
 ): [XmlElement, XmlElement] {
   const leaves = leavesCutAt(paragraph, offset);
   const slot =
-    offset === 0 && plainTextOf(paragraph) !== "" ? 0 : slotAt(leaves, offset, "after").index;
+    offset === 0 && plainTextOf(paragraph) !== ""
+      ? 0
+      : pastRangeEnds(leaves, slotAt(leaves, offset, "after").index);
   const index = indexOutsideControls(leaves, slot);
   const old = child(paragraph, "w:pPr");
   const shell = element("w:p", undefined, old ? [propertiesOfFirstHalf(old, editing)] : []);
@@ -87,6 +89,16 @@ export function splitParagraph(
         { ...first, key: second.key },
         { ...second, key: first.key },
       ];
+}
+
+/**
+ * Skips the ends of bookmarks and comments. A bookmark that ended in the next paragraph would take in the new mark,
+ * and with it break the lines that refer to it.
+ */
+function pastRangeEnds(leaves: readonly Leaf[], index: number): number {
+  const isEnd = ({ element: marker }: Leaf) => isMarker(marker) && !marker.name.endsWith("Start");
+  const others = leaves.slice(index).findIndex((leaf) => !isEnd(leaf));
+  return others < 0 ? leaves.length : index + others;
 }
 
 /** Deletes the marks of these paragraphs among a container's blocks; see `withoutMarks`. */

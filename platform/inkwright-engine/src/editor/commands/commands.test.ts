@@ -10,6 +10,7 @@ import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/doc
 import {
   ann,
   comment,
+  commented,
   docxOf,
   field,
   guided,
@@ -438,6 +439,17 @@ test.each<[string, (session: Session) => unknown]>([
   session.run(typeText("new"));
   expect(await markupOf(document)).toMatch(
     /<r><rPr><rFonts ascii="Arial"\/><sz val="28"\/><\/rPr><t>new</,
+  );
+});
+
+test("Enter at the end of a heading leaves its bookmark and its comment in it", async () => {
+  const heading = `<w:bookmarkStart w:id="7" w:name="clause"/>${commented("Rent", 3)}<w:bookmarkEnd w:id="7"/>`;
+  const { document, session, at } = await sessionOn(docxOf(paragraph(heading)));
+  session.select(caretAt(at("Rent", 0).key, 4));
+  session.run(breakParagraph);
+  session.run(typeText("new"));
+  expect(await markupOf(document)).toMatch(
+    /<bookmarkEnd id="7"\/><\/p><p><r><t>new<\/t><\/r><\/p>$/,
   );
 });
 
