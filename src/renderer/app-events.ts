@@ -19,6 +19,7 @@ import { handleCitationClick } from "./chat/citation-navigation.ts";
 import { undoDelete } from "./jobs/job-deletion.ts";
 import { openPersonalFile } from "./jobs/job-start.ts";
 import { deselectAgent, openSettings } from "./jobs/navigation.ts";
+import { closePreview } from "./jobs/preview-host.ts";
 import { modelAuthStatus } from "./shared/account-status.ts";
 import { reportIpcError } from "./shared/app-toasts.ts";
 import { routeEvents } from "./shared/desktop-events.ts";
@@ -87,6 +88,7 @@ function carryOut(action: AppAction): void {
       break;
     case "close-tab":
       closeActiveTab();
+      closePreview();
       break;
     case "report-chat-overlay":
       reportSelectedAgent();

@@ -215,6 +215,20 @@ test("the keyboard goes from the desk to the tab that takes its place", async ()
   }
 });
 
+test("the menu closes a document that is previewed before there is a task", async () => {
+  const desktop = await openWindow([], {
+    chooseWorkspaceRoot: () => "/work",
+    deskListing: () => listingOf("a.pdf"),
+  });
+  await page.getByRole("button", { name: "Open a folder" }).click();
+  await page.getByRole("checkbox", { name: "Select a.pdf" }).dblClick();
+  const close = page.getByRole("button", { name: "Close a.pdf" });
+  await expect.element(close).toBeInTheDocument();
+  await expect.poll(() => desktop.previewDeskDocument.mock.calls.length).toBe(1);
+  desktop.emit({ type: "app-action-requested", action: { kind: "close-tab" } });
+  await expect.element(close).not.toBeInTheDocument();
+});
+
 test("the keyboard comes back from a closed document to the tab on top, and then to the desk", async () => {
   const desktop = await openWindow([job("a")], { deskListing: () => listingOf("a.pdf", "b.pdf") });
   await show("a");

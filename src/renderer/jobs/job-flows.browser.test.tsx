@@ -65,12 +65,12 @@ test.each<[WorkspaceChoice, object, string]>([
 
 test("the previewed document goes into the job, and its view is spared one release", async () => {
   const desktop = freshWindow({ createAgent: () => job("new") });
-  void deskPreviewHost.mount(0, "/work/a.pdf", "key");
+  void deskPreviewHost.mount(0, "/work/a.pdf", "key", () => {});
   await start(FOLDER, "Why?", "/work/a.pdf");
   expect(topDocument.get()?.docPath).toBe("a.pdf");
   deskPreviewHost.release(0);
   expect(desktop.releaseViewerDocument).not.toHaveBeenCalled();
-  void deskPreviewHost.mount(0, "/work/a.pdf", "key");
+  void deskPreviewHost.mount(0, "/work/a.pdf", "key", () => {});
   deskPreviewHost.release(0);
   expect(desktop.releaseViewerDocument).toHaveBeenCalledOnce();
 });

@@ -187,7 +187,9 @@ test("a PDF is previewed and goes with the start; another file opens outside", a
   await seen("It is damaged.");
   await button("Close b.PDF").click();
   await card("a.pdf").dblClick();
-  await expect.poll(() => mount.mock.lastCall).toEqual([0, "/work/a.pdf", "/work/a.pdf"]);
+  await expect
+    .poll(() => mount.mock.lastCall)
+    .toEqual([0, "/work/a.pdf", "/work/a.pdf", expect.any(Function)]);
   await field().fill("Read it");
   await button("Start").click();
   expect(onCreate.mock.calls[0]?.[5]).toBe("/work/a.pdf");

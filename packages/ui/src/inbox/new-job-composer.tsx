@@ -106,6 +106,7 @@ function TwoColumns({ screen, sessions }: LayoutProps) {
               key={previewing.absolutePath}
               file={previewing.absolutePath}
               host={props.preview}
+              onClose={showDesk}
             />
           </div>
         )}
