@@ -3,10 +3,18 @@ import { PreparationRing } from "@kyr/agent-ui/files/preparation.tsx";
 import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DeskChip } from "@kyr/agent-ui/viewer/desk-chip.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
-import { type CSSProperties, memo, type ReactNode, useLayoutEffect } from "react";
+import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  useLayoutEffect,
+} from "react";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
+import { onScreen } from "../canvas/on-screen.ts";
 import { CANVAS_PANE_ID } from "../canvas/person-pause.ts";
 import {
   chatDocked,
@@ -70,9 +78,11 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
   const isUnderDialog = useIsCoveredByDialog();
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the key is pressed on the elements in it
     <div
       id={CANVAS_PANE_ID}
       tabIndex={-1}
+      onKeyDown={showsDesk ? undefined : findInText}
       data-testid="canvas-pane"
       inert={size === "none"}
       className={`motion-pane outline-none relative flex min-w-0 flex-1 flex-col border-l ${SIZE_CLASSES[size]} ${floating ? "border-transparent" : ""}`}
@@ -91,6 +101,15 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       )}
     </div>
   );
+}
+
+/** Ctrl+F searches the text on screen, also while the keyboard is on its tab or on a button above it. */
+function findInText(event: KeyboardEvent): void {
+  const { viewer } = onScreen.get() ?? {};
+  if (!viewer?.find || event.defaultPrevented) return;
+  if (keyChord(event.nativeEvent) !== chordOfShortcut("Mod+F")) return;
+  event.preventDefault();
+  viewer.find();
 }
 
 /**

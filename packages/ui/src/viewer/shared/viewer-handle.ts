@@ -50,6 +50,8 @@ export interface ViewerHandle {
   caretLine?(): number;
   /** Puts the caret at the start of a line, or of the last one there is, and shows it. */
   moveCaret?(line: number): void;
+  /** Opens the search of the document's text. */
+  find?(): void;
   /** Brings the cited place into view and marks it. Rejects when it cannot. */
   showCitation(target: CitationTarget): Promise<void>;
   /**

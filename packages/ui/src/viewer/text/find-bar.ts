@@ -23,13 +23,17 @@ export const findBar: Extension = [
     eventHandlers: {
       keydown(event, view) {
         if (keyChord(event) !== chordOfShortcut("Mod+F")) return false;
-        view.dispatch({ effects: setOpen.of(true) });
-        view.dom.querySelector<HTMLInputElement>(".cm-find input")?.select();
+        openFindBar(view);
         return true;
       },
     },
   }),
 ];
+
+export function openFindBar(view: EditorView): void {
+  view.dispatch({ effects: setOpen.of(true) });
+  view.dom.querySelector<HTMLInputElement>(".cm-find input")?.select();
+}
 
 function createBar(view: EditorView): Panel {
   const input = Object.assign(document.createElement("input"), { placeholder: "Find" });

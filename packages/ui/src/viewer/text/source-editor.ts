@@ -19,7 +19,7 @@ import {
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
 import { citedLines, setCitation } from "./cited-lines.ts";
-import { findBar } from "./find-bar.ts";
+import { findBar, openFindBar } from "./find-bar.ts";
 import { highlightedMarkdown } from "./markdown-highlighting.ts";
 import { replacementsAround } from "./source-ranges.ts";
 import { editorTheme } from "./source-theme.ts";
@@ -63,6 +63,8 @@ export interface SourceEditorHandle {
   cursor(): CursorPosition;
   /** Puts the caret at the start of a line, or of the last one there is, and centres it. */
   moveCaret(line: number): void;
+  /** Opens the bar that finds words. */
+  find(): void;
   /** The person's edits since the mount. */
   changeCount(): number;
   /** Highlights lines that exist, in place of those highlighted before, and centres the first. */
@@ -192,6 +194,7 @@ export function mountSourceEditor(
         effects: EditorView.scrollIntoView(from, { y: "center" }),
       });
     },
+    find: () => openFindBar(view),
     changeCount: () => edits,
     showLines({ start, end }) {
       const { from } = view.state.doc.line(start);

@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import { sampleSourceAttention } from "../shared/viewer-attention.ts";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
 import type {
@@ -162,6 +163,11 @@ function createHandle(
     },
     caretLine: () => editor.cursor().line,
     moveCaret: editor.moveCaret,
+    find() {
+      // What is hidden can't take the keyboard.
+      flushSync(options.showSource);
+      editor.find();
+    },
     async showCitation(target) {
       const now = citedLinesNow(target, editor.getText());
       const lines = resolveCitationLines(editor.lineCount(), { lines: now });
