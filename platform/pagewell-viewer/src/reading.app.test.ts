@@ -417,6 +417,21 @@ test("clicks select a word whose ligature is drawn apart, and the whole line", a
   expect(await selected()).toBe("the overflow of 2014");
 });
 
+test("the words of a line that was scanned askew, each stretched by itself, are one line", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const { node } = pdf.getPage(0);
+    const helvetica = { Type: "Font", Subtype: "Type1", BaseFont: "Helvetica" };
+    const font = pdf.context.register(pdf.context.obj(helvetica));
+    node.setFontDictionary(PDFName.of("A"), font);
+    const words =
+      "BT /A 12 Tf 80 Tz 1 .01 -.01 1 72 700 Tm (Scanned) Tj 120 Tz 1 .01 -.01 1 115 700 Tm (words) Tj ET";
+    node.set(PDFName.of("Contents"), pdf.context.register(pdf.context.stream(words)));
+  });
+  const line = (await view(bytes)).pdfPage(1).getByText("Scanned");
+  await line.click({ clickCount: 3 });
+  expect(await line.evaluate(() => String(getSelection()))).toBe("Scanned words");
+});
+
 test("a link can be followed by the first click after text was selected", async () => {
   const bytes = await alteredLease((pdf) => {
     const Dest = [pdf.getPage(2).ref, "Fit"];
