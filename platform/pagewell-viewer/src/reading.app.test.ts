@@ -299,6 +299,27 @@ test("selected text is reported with its page, and selecting all copies every pa
   await expect.poll(() => viewer.run(() => navigator.clipboard.readText())).toContain("Section 30");
 });
 
+test("a selection over many pages is copied with those that were never drawn", async () => {
+  const viewer = await view(await leasePdf(30));
+  const { page } = viewer;
+  await page.context().grantPermissions(["clipboard-read"]);
+  await viewer
+    .pdfPage(1)
+    .getByText(DEPOSIT)
+    .click({ position: { x: 0, y: 5 } });
+  await viewer.run(({ instance }) =>
+    instance.contentDocument.querySelector('[data-page-number="30"]')!.scrollIntoView(),
+  );
+  await viewer
+    .pdfPage(30)
+    .getByText("Section 30")
+    .click({ position: { x: 0, y: 5 }, modifiers: ["Shift"] });
+  await page.keyboard.press("Control+c");
+  const copied = () => viewer.run(() => navigator.clipboard.readText());
+  await expect.poll(copied).toMatch(/^The deposit is paid back in full\.\nSection 2\n/);
+  expect((await copied()).match(/Section \d+/g)).toHaveLength(28);
+});
+
 test.each([
   ["past the end of a line", 1],
   ["backwards past its start", -1],

@@ -1,4 +1,6 @@
+import { normalizeUnicode } from "pdfjs-dist";
 import type { TextSelection } from "../contract.ts";
+import { getPageText } from "../edits/page-text.ts";
 import type { Pages } from "./pages.ts";
 
 /** The text that is selected on the pages, or null. */
@@ -33,20 +35,47 @@ export function pageIndexOf(inside: Element): number {
 }
 
 /**
- * Makes "select all, copy" take the text of every page, drawn or not. Embedded pages may not use
+ * Makes "copy" take the text of every selected page, drawn or not. Embedded pages may not use
  * `navigator.clipboard`, so the copy command is given again once the text has been read.
  */
-export function copyWholeDocumentOnRequest(pages: Pages): void {
-  let wholeText: string | null = null;
+export function copyPagesOutOfSight(pages: Pages): void {
+  let text: string | null = null;
   const onCopy = async (event: ClipboardEvent) => {
-    const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {};
-    if (isCollapsed || anchorNode !== pages.scroller || focusNode !== pages.scroller) return;
+    const read = readerOfPagesOutOfSight(pages);
+    if (!read) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (wholeText !== null) return event.clipboardData?.setData("text/plain", wholeText);
-    wholeText = (await pages.viewer.getAllText()) ?? "";
+    if (text !== null) return event.clipboardData?.setData("text/plain", text);
+    text = await read();
     document.execCommand("copy");
-    wholeText = null;
+    text = null;
   };
   document.addEventListener("copy", onCopy, { capture: true });
+}
+
+/** Reads the selected text, if pages belong to it that may not be drawn. */
+function readerOfPagesOutOfSight(pages: Pages): (() => Promise<string>) | undefined {
+  const selection = document.getSelection();
+  if (!selection || selection.isCollapsed) return undefined;
+  const { anchorNode, focusNode } = selection;
+  if (anchorNode === pages.scroller && focusNode === pages.scroller)
+    return async () => (await pages.viewer.getAllText()) ?? "";
+  const range = selection.getRangeAt(0);
+  const [first = 0, ...others] = touchedLayers(pages, range).map((layer) => pageIndexOf(layer));
+  const last = others.at(-1) ?? first;
+  if (last - first < 2) return undefined;
+  const parts = rangesByPage(pages, range);
+  const [start, end] = [linesIn(parts.at(0)!), linesIn(parts.at(-1)!)];
+  return async () => {
+    const texts = [start];
+    for (let index = first + 1; index < last; index++)
+      texts.push(await getPageText(pages.document, index));
+    return [...texts, end].join("\n");
+  };
+}
+
+function linesIn(range: Range): string {
+  const content = range.cloneContents();
+  for (const lineBreak of content.querySelectorAll("br")) lineBreak.replaceWith("\n");
+  return normalizeUnicode(content.textContent);
 }
