@@ -76,7 +76,7 @@ function start(settings: BootstrapSettings, parts: typeof PARTS): void {
   });
 
   // In the capture phase, where no listener of the page can keep it from running.
-  for (const type of ["pointerdown", "keydown", "click"]) {
+  for (const type of ["pointerdown", "keydown", "click"] as const) {
     addEventListener(type, submissions.noticePress, true);
   }
   addEventListener("submit", submissions.beginSubmit, true);

@@ -125,6 +125,17 @@ test("a form is sent as it stood, and the page's own listener can only fill in e
     .toEqual(Object.keys(listeners).map((name) => ({ ...message, trigger: name, form: name })));
 });
 
+test("a double click starts the agent once, and makes each of its notes", async () => {
+  const frame = await show(`<button data-kyr-send="plan" data-kyr-mode="run">Plan</button>
+    <button data-kyr-send="count" data-kyr-mode="note">Count</button>
+    <form data-kyr-send="order" data-kyr-mode="run"><button>Order</button></form>`);
+  for (const name of ["Plan", "Count", "Order"]) await frame.getByText(name).dblclick();
+  await frame.getByText("Order").click();
+  await expectMessages(
+    ["plan", "count", "count", "order", "order"].map((trigger) => ({ trigger })),
+  );
+});
+
 test("a listener fills in a field anew when the form is sent again", async () => {
   const frame = await show(`<form data-kyr-send="note" data-kyr-mode="run"
     onsubmit="this.text.value = this.firstChild.innerText"><div contenteditable></div>

@@ -26,7 +26,14 @@ interface Answer {
  */
 export function createSubmissions(context: BootstrapContext) {
   const { settings, post, reportError, show, formNames } = context;
-  const { FormData, HTMLFormElement, Map: FieldMap, String: textOf, WeakMap: FormMap } = globalThis;
+  const {
+    FormData,
+    HTMLFormElement,
+    Map: FieldMap,
+    setTimeout,
+    String: textOf,
+    WeakMap: FormMap,
+  } = globalThis;
   const { parse, stringify } = JSON;
   const { fromEntries } = Object;
   const { isFinite: isFiniteNumber } = Number;
@@ -35,6 +42,10 @@ export function createSubmissions(context: BootstrapContext) {
 
   let isRepeating = false;
   let isPaused = false;
+  /** Whether the page is just being told of the second click of a double click. */
+  let isSecondClick = false;
+  /** The trigger that has started the agent since the last single click. */
+  let startedBy: string | undefined;
   const sentForms = new FormMap<EventTarget, SentForm>();
   /** What listeners have filled in. They may do so again when the form is sent once more. */
   const filledIn = new FormMap<Element, string>();
@@ -57,6 +68,11 @@ export function createSubmissions(context: BootstrapContext) {
     } else {
       const json = jsonOrRefusal(payload);
       if (json === undefined) return;
+      if (mode === "run") {
+        // Who double-clicks a button wants its work done once.
+        if (isSecondClick && trigger === startedBy) return;
+        startedBy = trigger;
+      }
       post({ type: "canvas:submit", mode, trigger, payload: parse(json), form });
     }
   }
@@ -125,8 +141,17 @@ export function createSubmissions(context: BootstrapContext) {
       isPaused = true;
     },
 
-    noticePress({ isTrusted }: Event): void {
-      if (isTrusted) isPaused = false;
+    noticePress({ isTrusted, type, detail }: UIEvent): void {
+      if (!isTrusted) return;
+      isPaused = false;
+      if (type !== "click") return;
+      isSecondClick = detail > 1;
+      if (!isSecondClick) startedBy = undefined;
+      else {
+        setTimeout(() => {
+          isSecondClick = false;
+        });
+      }
     },
 
     /**
