@@ -1151,3 +1151,22 @@ test("the heading of an empty column takes no amounts from those beside it", asy
     "Water | 9.30 | | 990.70",
   ]);
 });
+
+test("a table directly below another one has its own headings, also in the same font", async () => {
+  const rows: Row[] = [
+    { cells: ["Date", "Text", "Paid out", "Paid in", "Balance"] },
+    { cells: ["01.03.", "Rent", "900.00", "", "1,100.00"] },
+    { cells: ["02.03.", "Refund", "", "20.00", "1,120.00"] },
+    { cells: ["Day", "Person", "Hours", "Rate", "Amount"], step: 30 },
+    { cells: ["Monday", "Weber", "8.00", "40.00", "320.00"] },
+    { cells: ["Tuesday", "Keller", "not there", "", ""] },
+    { cells: ["Friday", "Keller", "2.00", "45.00", "90.00"] },
+  ];
+  expect((await shownOf(rows, STATEMENT)).slice(-5)).toEqual([
+    "Day | Person | Hours | Rate | Amount",
+    "(Day | Person | Hours | Rate | Amount)",
+    "Monday | Weber | 8.00 | 40.00 | 320.00",
+    "Tuesday | Keller | not there | |",
+    "Friday | Keller | 2.00 | 45.00 | 90.00",
+  ]);
+});

@@ -133,10 +133,22 @@ function stepBetween(above: Row, row: Row): number {
   return (top - bottom) / Math.max(above[0]!.size, row[0]!.size);
 }
 
-/** Whether a row without amounts begins another table, below a title or in another font. */
-function areHeadings(row: Row, above: Row, below: Row | undefined): boolean {
+/** Whether a row without amounts begins another table: below a title, in another font, or apart from what is above. */
+function areHeadings(row: Row, above: Row, below: Row = []): boolean {
   const isRow = row.length > 1 || areAbove(partsOf(row[0]!), below);
-  return isRow && (isTitle(above) || fontOf(row) !== fontOf(above));
+  const isOther = isTitle(above) || fontOf(row) !== fontOf(above);
+  return isRow && (isOther || (isNearer(below, row, above) && haveAmountsBelow(row, below)));
+}
+
+/** Whether there is a heading for each cell below. A date and a text are the upper lines of a row. */
+function haveAmountsBelow(row: Row, below: Row): boolean {
+  const headings = row.flatMap((piece) => cutAtGaps(piece));
+  return hasAmounts(below) && headings.length >= below.length && !hasFigures(headings.slice(0, 1));
+}
+
+/** Whether a row is much nearer to the one below it than to the one above it. */
+function isNearer(below: Row, row: Row, above: Row): boolean {
+  return below.length > 0 && stepBetween(above, row) > 1.5 * stepBetween(row, below);
 }
 
 function isTitle(row: Row): boolean {
@@ -190,7 +202,7 @@ function isSetApart(rows: readonly Row[], at: number): boolean {
   const [above, row, below] = rows.slice(at - 1, at + 2) as [Row, Row, Row];
   if (isTitle(above)) return row.some((piece) => overlap(piece, above[0]!));
   const isRuled = /^[-=_]{5,}$/.test(below[0]!.text);
-  return isRuled && stepBetween(above, row) > 1.5 * stepBetween(row, below);
+  return isRuled && isNearer(below, row, above);
 }
 
 function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
