@@ -34,10 +34,15 @@ export function inColumns(
   rows: readonly Row[],
   headingCount: number,
 ): { rows: (Cells | undefined)[]; headings: Cells } {
-  // Between headings, a gap that would be a space in a text is one between columns.
-  const apart = rows.map((row, at) =>
-    at < headingCount ? row.flatMap((piece) => cutAtGaps(piece)) : row,
-  );
+  const rowsBelow = rows.slice(headingCount);
+  const { columns: below } = columnsIn(rowsBelow, 0);
+  // Headings may stand closer than cells do: they are apart where the columns below them are, and at each wide gap.
+  const headings = rows
+    .slice(0, headingCount)
+    .map((row) =>
+      row.flatMap((piece) => cutAtGaps(piece)).flatMap((part) => cutAtBorders(part, below)),
+    );
+  const apart = [...headings, ...rowsBelow];
   const { columns: found, wide } = columnsIn(apart, headingCount);
   const cut = new Map(
     wide.map((piece) => [piece, cutAtGaps(piece).flatMap((part) => cutAtBorders(part, found))]),

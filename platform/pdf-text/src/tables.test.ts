@@ -1170,3 +1170,24 @@ test("a table directly below another one has its own headings, also in the same 
     "Friday | Keller | 2.00 | 45.00 | 90.00",
   ]);
 });
+
+test("headings as close as words are cut where the columns below them are", async () => {
+  const columns: Column[] = [
+    ["left", 44],
+    ["right", 198],
+    ["right", 222.6],
+    ["right", 275.6],
+  ];
+  const rows: Row[] = [
+    { cells: ["Kind", "Hours", "Rate", "This month"] },
+    { cells: ["Travel", "47.87", "", "446.97"] },
+    { cells: ["Allowance", "", "19.62", "449.48"] },
+    { cells: ["Basic pay", "7.39", "", "169.37"] },
+  ];
+  expect((await shownOf(rows, columns)).slice(1)).toEqual([
+    "(Kind | Hours | Rate | This month)",
+    "Travel | 47.87 | | 446.97",
+    "Allowance | | 19.62 | 449.48",
+    "Basic pay | 7.39 | | 169.37",
+  ]);
+});
