@@ -73,6 +73,13 @@ function withoutNotes(piece: Piece): string {
     .trim();
 }
 
+/** Whether a piece ends the amount before it with what it is counted in, or the side that it stands on, as "CR". */
+export function isEndOf(amount: Piece, end: Piece): boolean {
+  return (
+    !hasFigures([end]) && isAmount(amount) && isAmount({ ...amount, text: amount.text + end.text })
+  );
+}
+
 /** Whether a piece is a sign that belongs to the amount beside it, as in "$   900" or "19   %". */
 export function isSignBefore({ text }: Piece): boolean {
   return /^\p{Sc}$/u.test(text);

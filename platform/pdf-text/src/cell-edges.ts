@@ -1,4 +1,4 @@
-import { hasFigures, isHyphenOf, isMinusOf, mayBeOneAmount } from "./amounts.ts";
+import { hasFigures, isEndOf, isHyphenOf, isMinusOf, mayBeOneAmount } from "./amounts.ts";
 import { areTouching, type Line, type Piece, partsOf } from "./pieces.ts";
 import { cutWhere, type Row } from "./table-columns.ts";
 import { firstFrom } from "./text-places.ts";
@@ -80,7 +80,8 @@ function areInOneCell(before: Piece, next: Piece): boolean {
   const isRaised = Math.abs(before.size - next.size) > 0.15 * Math.max(before.size, next.size);
   const isSpace = !before.text.trim() || !next.text.trim();
   const isReplaced = before.isStruck && !next.isStruck && hasFigures([next]);
-  const isSign = isMinusOf(before, next) || isHyphenOf(before, next);
+  const isEnd = next.left - before.right < WIDEST_SPACE * next.size && isEndOf(before, next);
+  const isSign = isMinusOf(before, next) || isHyphenOf(before, next) || isEnd;
   return before.font !== next.font || isRaised || isSpace || isReplaced || isSign;
 }
 

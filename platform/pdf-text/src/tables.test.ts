@@ -1191,3 +1191,20 @@ test("headings as close as words are cut where the columns below them are", asyn
     "Basic pay | 7.39 | | 169.37",
   ]);
 });
+
+test("the side of a balance stays with it, though both are drawn by themselves below each other", async () => {
+  const rows: Row[] = [
+    { cells: ["Date", "Text", "Paid out", "Paid in", "Balance"] },
+    { cells: ["01.03.", "Rent", "900.00", "", "1,100.00 CR"], isInWords: true },
+    { cells: ["02.03.", "Refund", "", "20.00", "1,120.00 CR"], isInWords: true },
+    { cells: ["03.03.", "Water", "1,200.00", "", "80.00 DR"], isInWords: true },
+    { cells: ["04.03.", "Interest", "", "0.50", "79.50 DR"], isInWords: true },
+  ];
+  expect((await shownOf(rows, STATEMENT)).slice(1)).toEqual([
+    "(Date | Text | Paid out | Paid in | Balance)",
+    "01.03. | Rent | 900.00 | | 1,100.00 CR",
+    "02.03. | Refund | | 20.00 | 1,120.00 CR",
+    "03.03. | Water | 1,200.00 | | 80.00 DR",
+    "04.03. | Interest | | 0.50 | 79.50 DR",
+  ]);
+});
