@@ -1208,3 +1208,17 @@ test("the side of a balance stays with it, though both are drawn by themselves b
     "04.03. | Interest | | 0.50 | 79.50 DR",
   ]);
 });
+
+test("the number of the page isn't a row of the table above it, whose amounts end where it does", async () => {
+  const rows: Row[] = [
+    { cells: ["Date", "Text", "Paid out", "Paid in", "Balance"] },
+    { cells: ["01.03.", "Rent", "900.00", "", "1,100.00"] },
+    { cells: ["02.03.", "Water", "20.00", "", "1,080.00"] },
+    { cells: ["03.03.", "Energy", "80.00", "", "1,000.00"] },
+    { cells: ["Page 1"], columns: [["right", 400]], isInWords: true, step: 30 },
+  ];
+  expect((await shownOf(rows, STATEMENT)).slice(-2)).toEqual([
+    "03.03. | Energy | 80.00 | | 1,000.00",
+    "Page 1",
+  ]);
+});

@@ -155,8 +155,13 @@ function isTitle(row: Row): boolean {
   return row.length === 1 && !isAmount(row[0]!);
 }
 
+/** Whether a row is the number of the page, as "3" or "Page 3". */
 function isPageNumber(row: Row): boolean {
-  return row.length === 1 && /^\d{1,4}$/.test(row[0]!.text);
+  return (
+    row.length < 3 &&
+    /^(?:\p{L}+ )?\d{1,4}$/u.test(textOfPieces(row)) &&
+    cutAtGaps(joined(row)).length === 1
+  );
 }
 
 /** The font of the widest piece. */
