@@ -1,5 +1,3 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
-
 /** Where a text goes, as the model says it. */
 export interface Place {
   after?: string | undefined;
@@ -12,17 +10,21 @@ export interface Place {
 /** The block of a target, as it stands before its text in a result. */
 const TARGET = /^\S*block=(\w+)\t/gm;
 
+/** Says that a table or cell has another id since something was added to it. */
+export const newIdLine = (old: string, id: string) => `${old} now has the id ${id}.`;
+const NEW_ID = new RegExp(`^${newIdLine("\\w+", "(\\w+)")}$`, "m");
+
 /**
  * Keeps what one reply inserts at the same place in the order of its calls. Each of them names the same block, as the
  * model has not seen the others' results yet, and would otherwise come right after it.
  */
 export class Insertions {
-  /** The blocks that each place has got from the current reply. */
-  readonly #added = new Map<string, string[]>();
+  /** The id that the block of each place has now, and the blocks that came there in the current reply. */
+  readonly #places = new Map<string, { after: string | undefined; past: string[] }>();
 
   /** The model is asked, and has the results of its last reply before it. */
   beginReply(): void {
-    this.#added.clear();
+    this.#places.clear();
   }
 
   /** Inserts below what came to the same place before. `insert` gives a result with the new blocks' targets. */
@@ -32,16 +34,11 @@ export class Insertions {
   ): Promise<string> {
     if (args.before || args.at === "end") return insert(args);
     const place = JSON.stringify([args.path, args.after]);
-    const past = this.#added.get(place) ?? [];
-    const result = await insert({ ...args, past }).catch((error) => {
-      // What came into a table cell has changed its id.
-      const latest = past.at(-1);
-      if (!latest || !describeError(error).includes(`no block has the id ${args.after}`))
-        throw error;
-      return insert({ ...args, after: latest });
-    });
-    const added = Array.from(result.matchAll(TARGET), ([, id]) => id!);
-    this.#added.set(place, [...past, ...added]);
+    const { after, past } = this.#places.get(place) ?? { after: args.after, past: [] };
+    const result = await insert({ ...args, after, past });
+    const [, id = after] = NEW_ID.exec(result) ?? [];
+    const added = Array.from(result.matchAll(TARGET), ([, block]) => block!);
+    this.#places.set(place, { after: id, past: [...past, ...added] });
     return result;
   }
 }

@@ -168,6 +168,29 @@ test("what one reply inserts keeps its order also where its texts stand there al
   );
 });
 
+test("what one reply inserts beside a table or into a cell stays out of the rows that it added", async () => {
+  const rows = [
+    ["Ann", "€40"],
+    ["Bob", "€50"],
+  ];
+  const { use, idOf } = toolsOn(docxOf([table(rows), paragraph("End")]));
+  const [, whole] = /\(table (\w+)/.exec(await use("read"))!;
+  const ann = await idOf("Ann");
+  const insert = (after: string, text: string) =>
+    use("insert-block", { after, text, untracked: true });
+  await insert(whole!, "| Cem | €60 |");
+  await insert(whole!, "Three have paid.");
+  await insert(whole!, "| Dan | €60 |");
+  await insert(whole!, "No, four.");
+  await insert(ann, "(chair)");
+  await insert(ann, "| Eve | €70 |");
+  await insert(ann, "since 2020");
+  await insert(ann, "| Fay | €70 |");
+  expect((await use("read")).match(/(?<=\t).+/g)!.join(" ")).toBe(
+    "Ann<br>(chair)<br>since 2020 €40 Eve €70 Fay €70 Bob €50 Cem €60 Dan €60 Three have paid. No, four. End",
+  );
+});
+
 const RAISED = '<w:vertAlign w:val="superscript"/>';
 const FIGURES = docxOf([
   paragraph(["The plant makes 10", run("6", RAISED), " units."]),

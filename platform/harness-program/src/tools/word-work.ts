@@ -1,6 +1,6 @@
 // The work of the Word tools. A thread runs it, so that a large document doesn't stop the program.
 import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
-import { type BlockSummary, resolveId } from "@kyr/authoring/blocks.ts";
+import { type BlockSummary, resolveId, summaryAt } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import { parseInline } from "@kyr/authoring/edit-lines.ts";
@@ -23,7 +23,7 @@ import {
   headingLevelsOf,
   headingMark,
 } from "../documents/clause-numbers.ts";
-import type { Place } from "./insertions.ts";
+import { newIdLine, type Place } from "./insertions.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
@@ -77,13 +77,17 @@ export const WORD_WORK = {
     args: ChangeArguments & Place & { text: string },
   ) {
     refuseNotes(args.text);
+    const above = args.after ? resolveId(await document.elementsNow(), args.after) : undefined;
     const result = await document.insertBlocks(
       await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
       { ...positionOf(args), past: args.past },
       changeOptions(args),
     );
     const blocks = await asRead(document, result.blocks);
-    return withBlocks(`Inserted ${counted(result.count, "block")}:`, blocks, name);
+    const inserted = withBlocks(`Inserted ${counted(result.count, "block")}:`, blocks, name);
+    const aboveNow = above && summaryAt(await document.elementsNow(), above.path);
+    if (!aboveNow || aboveNow.id === above.id) return inserted;
+    return `${inserted}\n${newIdLine(above.id, aboveNow.id)}`;
   },
 
   async removeBlocks({ document }: NamedDocument, args: ChangeArguments & { ids: string[] }) {
