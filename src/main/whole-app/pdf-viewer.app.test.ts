@@ -165,6 +165,25 @@ test("a reload of the window's page hides the viewer and withdraws its document"
   );
 });
 
+test("a selection ends with its press, also if the viewer never hears of the release", async () => {
+  const { person } = await sitDownWith(await leasePdf());
+  await person.startJob(call("open_document", {}));
+  const line = (await pdfViewer(person)).getByText("The deposit is paid back in full.").first();
+  const selected = () => line.evaluate(() => String(getSelection()));
+  const { x, y, width, height } = (await line.boundingBox())!;
+  const { mouse } = person.app.window;
+  const moveTo = (right: number) => mouse.move(right, y + height / 2);
+  await moveTo(x + width + 5);
+  await mouse.down();
+  await moveTo(x + 1);
+  expect(await selected()).toBe(await line.textContent());
+  // Here, unlike on a screen, each event goes to the frame below the mouse.
+  await moveTo(x - 300);
+  await mouse.up();
+  await moveTo(x + width / 2);
+  expect(await selected()).toBe(await line.textContent());
+});
+
 function refusal(status: number): Fault {
   return { kind: "refuse", status, headers: { "access-control-allow-origin": "*" } };
 }

@@ -12,11 +12,23 @@ const CLICK_TREMOR_PX = 3;
  * as the pieces of a page's text are positioned one by one, and it finds none of them from a blank.
  */
 export function selectTextByMouse(pages: Pages): void {
+  const { scroller } = pages;
   let press = new AbortController();
-  for (const type of ["pointerup", "pointercancel"]) addEventListener(type, () => press.abort());
+  let pointerId: number | undefined;
+  scroller.addEventListener("pointerdown", (event) => (pointerId = event.pointerId));
+  const end = () => {
+    press.abort();
+    pointerId = undefined;
+  };
+  for (const type of ["pointerup", "pointercancel"]) addEventListener(type, end);
+  // The release may go to a menu or another frame.
+  addEventListener("pointermove", ({ buttons }) => buttons || end());
   const onPress = (event: MouseEvent) => {
-    if (event.button !== 0 || !isOnText(pages, event)) return;
+    // A finger has already been lifted.
+    if (pointerId === undefined || event.button !== 0 || !isOnText(pages, event)) return;
     event.preventDefault();
+    // The selection follows the mouse also beside the frame.
+    scroller.setPointerCapture(pointerId);
     const target = event.target as Element;
     const options = { preventScroll: true, focusVisible: false };
     target.closest<HTMLElement>("[tabindex]")?.focus(options);
@@ -24,7 +36,7 @@ export function selectTextByMouse(pages: Pages): void {
     press = new AbortController();
     followMouse(pages, event, press.signal);
   };
-  pages.scroller.addEventListener("mousedown", onPress);
+  scroller.addEventListener("mousedown", onPress);
 }
 
 /** Whether a press is in or beside a page's text, and not on a button, a field or a scroll bar. */
