@@ -26,6 +26,15 @@ test("amounts, clauses, telephones and addresses are no dates", () => {
   expect(written(text)).toEqual([]);
 });
 
+test.each([
+  ["In March 1,250.00 was paid, and in April 12.50.", []],
+  ["Damit zahlen Sie 3 Monate lang 950 Euro, wenn Sie 2026 einziehen.", []],
+  ["4 sie 2026", ["2026-8-4"]],
+  ["March 4,2026", ["3-4"]],
+])("in %s, a figure behind a month's name is only a day if it can be one", (text, readings) => {
+  expect(written(text).flat()).toEqual(readings);
+});
+
 test("something else stands in place of each date", () => {
   expect(withDates("From 4 May to 5/6/26 only", (date) => `<${date}>`)).toBe(
     "From <4 May> to <5/6/26> only",

@@ -26,6 +26,10 @@ for (const language of LANGUAGES) {
 const NAMES = [...MONTHS.keys()].sort((one, other) => other.length - one.length).join("|");
 const NAME = String.raw`(?<!\p{L})(?<name>${NAMES})(?!\p{L})\.?`;
 const DAY = String.raw`(?<!\d[.,]?)(?<day>\d\d?)(?!\d)(?:st|nd|rd|th|er|[.º])?`;
+/** A day isn't the beginning of an amount, as in "In March 1,250.00 was paid". */
+const NO_AMOUNT = String.raw`(?!\d+[.,]\d{1,3}(?!\d))`;
+/** In Polish, "sie" is August in short. Before a figure, it is the German "Sie". */
+const NOT_YOU = String.raw`(?!sie\s)`;
 const YEAR = String.raw`(?<year>(?:19|20)\d\d)(?!\d)`;
 const ANY_YEAR = String.raw`(?<year>(?:19|20)\d\d|\d\d)(?![\d:%]|[.,]\d)`;
 /** Not within a longer row of figures, such as the number of a telephone or clause. */
@@ -37,7 +41,7 @@ const DATE = new RegExp(
     String.raw`${ALONE}(?<month>\d\d?)/${YEAR}`,
     String.raw`${ALONE}(?<first>\d\d?)(?:/(?<second>\d\d?)(?![\d/])|(?<sign>\.)(?<second>\d\d?)\.(?!\d))`,
     String.raw`${DAY}[\s-](?:(?:of|de|di)\s)?${NAME}(?:(?:,?\s(?:del?\s)?|-)${ANY_YEAR})?`,
-    String.raw`${NAME}\s(?:${DAY}(?:,?\s${YEAR})?|(?:del?\s)?${YEAR})`,
+    String.raw`${NOT_YOU}${NAME}\s(?:${NO_AMOUNT}${DAY}(?:,?\s${YEAR})?|(?:del?\s)?${YEAR})`,
   ].join("|"),
   "giu",
 );

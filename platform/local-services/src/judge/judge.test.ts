@@ -236,6 +236,7 @@ describe("of a table's row", () => {
     ["Revenue in 2025 was 1.13 times that of 2024.", REVENUE_ROW],
     ["W 2025 roku przychody wyniosły 12,5 mln euro.", REVENUE_ROW],
     ["Nobody was paid for legal advice in 2024.", FEES_ROW],
+    ["Die Abrechnung ergibt für Sie 1.981,12 Euro.", "Summe | 18.832,51 | 1.981,12"],
     ["There were no legal fees in 2024.", "in Tsd. EUR | 2025 | 2024\nRechtskosten | 15.799 | –"],
     ["The table costs 199.19 with VAT.", "Tisch | 167,39 | 19 %"],
     ["The law firm received 5,000 euros for its advice.", "Frais juridiques 5 000"],
