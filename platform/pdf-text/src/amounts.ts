@@ -55,6 +55,21 @@ export function mayBeOneAmount({ text }: Piece, next: Piece): boolean {
   return THOUSANDS.test(text) && /^\s*\d{3}(?!\d)/.test(next.text);
 }
 
+/**
+ * Whether an amount that stands alone on its line is a total without a label. It is no shorter than the amount above
+ * it, while digits that found no room in a narrow cell are; and a plain number may be the rest of an article's.
+ */
+export function isTotalBelow(above: Piece, piece: Piece): boolean {
+  const [amount, total] = [above.text.trim(), piece.text.trim()];
+  return (
+    /\d/.test(amount) &&
+    /\d[.,'’]\d/.test(total) &&
+    total.length >= amount.length &&
+    isAmount(above) &&
+    isAmount(piece)
+  );
+}
+
 export function isYearOrDate(piece: Piece): boolean {
   return YEAR_OR_DATE.test(withoutNotes(piece));
 }

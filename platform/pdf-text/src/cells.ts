@@ -1,3 +1,4 @@
+import { isTotalBelow } from "./amounts.ts";
 import { endsSentence, isFull, type Line, type Piece, readsOn } from "./pieces.ts";
 
 /** Vertically stacked pieces that are read in sequence: a paragraph, or a table's cell. */
@@ -109,7 +110,8 @@ function continues(cell: Cell, piece: Piece, surroundings: Surroundings): boolea
   if (line.some(({ entry }) => entry)) return piece.entry !== undefined;
   const above = cell.at(-1)!;
   if (isAlone) {
-    const staysInCell = (isDrawnNext || isWrapped) && !reachesOut(above, piece);
+    const isLower = (isDrawnNext || isWrapped) && !isTotalBelow(above, piece);
+    const staysInCell = isLower && !reachesOut(above, piece);
     return (isParagraph || staysInCell) && !beginsParagraph(cell, piece);
   }
   const neighbour = line[line.indexOf(piece) + 1];

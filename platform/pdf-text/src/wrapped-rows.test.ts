@@ -164,3 +164,47 @@ test("a figure that has a line to itself belongs to the words above it", async (
   expect(page!.blocks.map(({ shown }) => shown)).toEqual(rows);
   expect(page!.blocks.map(({ columns }) => columns)).toEqual(["", rows[0], rows[0]]);
 });
+
+test.each([
+  [
+    "a text directly below a table is no part of its last row",
+    [
+      ["Menu", "Each", "Deposit"],
+      ["Three courses, served", "58.00", "700.00"],
+      ["Buffet", "24.50", "300.00"],
+      ["Drinks", "19.00", "100.00"],
+      ["Please call us."],
+    ],
+    [16, 16, 16, 13],
+  ],
+  [
+    "a total without a label is no part of the row above it",
+    [
+      ["Article", "Counted", "Value"],
+      ["Hinge", "476", "1,190.00"],
+      ["Glue", "31", "201.50"],
+      ["Sundries", "", "75.00"],
+      ["", "", "1,466.50"],
+    ],
+    [13, 13, 13, 13],
+  ],
+  [
+    "headings near the first row are none of its cells, though the rows' numbers have none",
+    [
+      ["", "Team", "Played", "Points"],
+      ["1", "Rovers", "14", "33"],
+      ["2", "Harbour", "14", "29"],
+      ["3", "Eagles", "13", "25"],
+    ],
+    [13, 16, 16],
+  ],
+])("%s", async (_, table, steps) => {
+  const lines = table.flatMap((row, at) => {
+    const y = steps.slice(0, at).reduce((sum, step) => sum + step, 80);
+    return row.flatMap((text, column) => (text ? { text, x: COLUMNS[column + 1]!, y } : []));
+  });
+  const [page] = await withPdf(await samplePdf([lines]), readPages);
+  expect(page!.blocks.map(({ shown, text }) => shown ?? text)).toEqual(
+    table.map((row) => row.join(" | ").replace(/ +/g, " ").trim()),
+  );
+});

@@ -1,4 +1,4 @@
-import { hasFigures, isAmount, isYearOrDate } from "./amounts.ts";
+import { hasFigures, isAmount, isTotalBelow, isYearOrDate } from "./amounts.ts";
 import { overlap } from "./cells.ts";
 import { isFull, type Line, NARROWEST_SPACE, type Piece, partsOf, readsOn } from "./pieces.ts";
 
@@ -29,6 +29,7 @@ const MAX_LINE_STEP = 1.75;
 const MAX_ROW_STEP = 4;
 /** In letter sizes: rows that lie nearer may be the lines of one cell. */
 const MIN_ROW_STEP = 1.2;
+const ROW_NUMBER = /^\d{1,3}\.?$/;
 /** How much farther apart than the lines of a cell two lines must lie that surely aren't in one. */
 const ROW_GAP = 1.05;
 
@@ -69,7 +70,33 @@ function tablesIn(lines: readonly Line[]): Table[] {
     }
   }
   // A single row with two columns may be anything.
-  return tables.filter(({ amounts }) => amounts.length > 1 || lines[amounts[0]!]!.length > 2);
+  return tables
+    .filter(({ amounts }) => amounts.length > 1 || lines[amounts[0]!]!.length > 2)
+    .map((table) => (isLastRowWhole(table, lines) ? { ...table, end: lastOf(table) + 1 } : table));
+}
+
+const lastOf = ({ amounts }: Table) => amounts.at(-1)!;
+
+/**
+ * Whether what is directly below a table, whose rows have one line each, is no second line of its last row,
+ * as it would have fitted behind the words above it.
+ */
+function isLastRowWhole(table: Table, lines: readonly Line[]): boolean {
+  const last = lastOf(table);
+  const [below, ...others] = last + 1 < table.end ? lines[last + 1]! : [];
+  const hasSingleLines = table.amounts.length === last - table.amounts[0]! + 1;
+  const above = below && lines[last]!.find((piece) => overlap(piece, below));
+  if (!above || others.length > 0 || table.amounts.length < 2 || !hasSingleLines) return false;
+  if (below.first === above.last + 1 || readsOn(above, below)) return false;
+  const column = lines
+    .slice(table.start, last + 2)
+    .flat()
+    .filter((piece) => overlap(piece, above));
+  return !isFull(
+    above,
+    below,
+    column.reduce((edge, { right }) => Math.max(edge, right), 0),
+  );
 }
 
 /**
@@ -87,7 +114,13 @@ function isBelowHeadings(lines: readonly Line[], index: number): boolean {
   };
   return (
     stepTo(lines, index) > LEVEL &&
-    row.every((piece, place) => !isAmount(piece) || hasHeading(piece, place))
+    // The number of a row, at its beginning, needs no heading.
+    row.every(
+      (piece, place) =>
+        !isAmount(piece) ||
+        hasHeading(piece, place) ||
+        (place === 0 && ROW_NUMBER.test(piece.text)),
+    )
   );
 }
 
@@ -286,6 +319,7 @@ function stepsInColumns(lines: readonly Line[]): Step[] {
         if (height > MAX_LINE_STEP) break;
         const above = height > LEVEL && lines[from]!.find((other) => overlap(piece, other));
         if (!above) continue;
+        if (line.length === 1 && isTotalBelow(above, piece)) break;
         const isDrawnNext = piece.first === above.last + 1;
         if (Math.abs(above.size - piece.size) < 0.15 * piece.size)
           steps.push({ from, to, height, isDrawnNext });
