@@ -18,6 +18,7 @@ test.each([
   ["Le bail entre Moreau & Co. Lyon et Keller prend fin le 15 avr. 2027. | Il est renouvelé."],
   ["“24. Dezember 2026: Das Büro ist zu.” | Die Miete beträgt 900 Euro."],
   ["He said: “Stop!” | Then he left … and came back. | Why?"],
+  ["It rained in 1939.² | “Nobody left.”¹² | The flow is A⁰.⁷⁴ Qp."],
   ["4.2. The tenant pays. | 4.3. He leaves. | It costs 4.5. | Keller pays."],
   ["租期为两年。|通知期限为三十天"],
   ["Cena činí 900 Kč vč. DPH a je splatná ve 3 splátkách. | Smlouva končí."],

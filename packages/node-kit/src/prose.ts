@@ -190,9 +190,12 @@ export interface Span {
   end: number;
 }
 
-/** A full stop, question or exclamation mark with the quotes and brackets that it closes. */
+/**
+ * A full stop, question or exclamation mark with the quotes and brackets that it closes, and the number of
+ * a note. The "⁷⁴" of "A⁰.⁷⁴" is none.
+ */
 const POSSIBLE_END =
-  /(?<![.!?…])([.!?…]+)["'”“’»)\]*_]*(?:\s+|$)|[。！？]+["'”’」』）)\]*_]*\s*|[\u2029\u0085]\s*/g;
+  /(?<![.!?…])([.!?…]+)["'”“’»)\]*_]*(?:(?<![⁰¹²³⁴-⁹]\.)[⁰¹²³⁴-⁹]+)?(?:\s+|$)|[。！？]+["'”’」』）)\]*_]*\s*|[\u2029\u0085]\s*/g;
 
 /** How much of a text before a full stop tells an abbreviation. */
 const LONGEST_ABBREVIATION = 16;

@@ -41,6 +41,7 @@ describe("a passage supports a quotation, however it is written", () => {
     ["The rent is EUR 900 for 120 m2.", "The rent¹ is EUR 900² for 120 m²."],
     ["The notice period is 3 months.", "The notice period is 3⁴ months."],
     ["It makes 1,000,000 units.", "It makes 10⁶ units."],
+    ["Hull spent £400 in 1939.", "It rained.¹ Hull spent £400 in 1939.² It ended."],
     [
       "It ends in May.",
       "4. If it is sold:\n(1) Keller pays.\n(2) Brandt pays.\n5. It ends in May.",
