@@ -20,7 +20,7 @@ export interface Anchor extends TextRange {
   text: string;
 }
 
-/** A revision of the body. A range in a paragraph that was not walked leaves a hole in `anchors`. */
+/** A revision of the body, or of a note's words. A range in a paragraph that was not walked leaves a hole in `anchors`. */
 export interface WalkedRevision extends Attribution {
   id: string;
   type: RevisionType;
@@ -96,7 +96,7 @@ function walk(draft: Draft, nonce: string) {
     body,
     notes: walker.notes,
     revisions: revisions
-      .filter(({ story }) => story.kind === "body")
+      .filter((revision) => revision.story.kind === "body" || isOfNoteWords(revision))
       .map(({ id, type, author, date, anchors }) => ({
         id,
         type,
@@ -116,6 +116,12 @@ function walk(draft: Draft, nonce: string) {
     drawingCount: walker.drawingCount,
   };
   return { walked, tags, conflicting, restyles, anchorless };
+}
+
+/** Whether words of a footnote or endnote were inserted or deleted. */
+function isOfNoteWords({ story, type, anchors }: DraftRevision): boolean {
+  const isInNote = story.kind === "footnote" || story.kind === "endnote";
+  return isInNote && (type === "insertion" || type === "deletion") && anchors.length > 0;
 }
 
 function anchorOf({ paragraph, range, text }: DraftRange, tags: ParagraphTags): Anchor | undefined {

@@ -124,6 +124,19 @@ test("read shows changes, comments, lists, rows and notes", async () => {
   ]);
 });
 
+test("tracked changes are also read as such in notes", async () => {
+  const fee = [run("The fee is "), deleted("900", ann(1)), inserted("950", ann(2)), run(" euros.")];
+  const body = [paragraph([inserted("Fees", ann(1)), noteReference(2)]), paragraph("End")];
+  const { use } = toolsOn(docxOf(body, { footnotes: note(2, fee.join("")) }));
+  const shown = async () =>
+    withoutIds(await use("read"))
+      .split("\n")
+      .at(-1);
+  expect(await shown()).toBe("> The fee is {--900--}{++950++} euros.");
+  await use("replace-text", { find: "euros", replacement: "pounds" });
+  expect(await shown()).toBe("> The fee is {--900--}{++950++} {--euros--}{++pounds++}.");
+});
+
 test("what one reply inserts after the same block stands in the order of its calls", async () => {
   const body = [listItem("Rent"), listItem("Law"), table([["Keys"]]), paragraph("End")];
   const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));

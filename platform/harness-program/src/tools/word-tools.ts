@@ -143,7 +143,7 @@ function listRevisions(word: WordAccess): Tool {
   return defineTool({
     name: "list-revisions",
     description:
-      "Lists the tracked changes in the body of a Word document by block, each with its id, type, author and date.",
+      "Lists the tracked changes in the body and notes of a Word document by block, each with its id, type, author and date.",
     parameters: obj({ path }),
     run: (args, call) => word.read("listRevisions", args, call),
   });
