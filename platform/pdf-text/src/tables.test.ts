@@ -1222,3 +1222,30 @@ test("the number of the page isn't a row of the table above it, whose amounts en
     "Page 1",
   ]);
 });
+
+test("a table without headings doesn't take those of another one above a sentence", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+  ];
+  const rows: Row[] = [
+    { cells: ["in EUR", "2025", "2024"] },
+    { cells: ["Sales", "81,200", "77,450"] },
+    { cells: ["Operating costs:"] },
+    { cells: ["Wages", "40,110", "39,870"] },
+    { cells: ["The auditor has confirmed these figures."] },
+    { cells: ["Employees", "41"] },
+    { cells: ["Sites", "2"] },
+  ];
+  expect((await shownOf(rows, columns)).slice(1)).toEqual([
+    "(in EUR | 2025 | 2024)",
+    "Sales | 81,200 | 77,450",
+    "Operating costs:",
+    "(in EUR | 2025 | 2024)",
+    "Wages | 40,110 | 39,870",
+    "The auditor has confirmed these figures.",
+    "Employees 41",
+    "Sites 2",
+  ]);
+});

@@ -30,6 +30,8 @@ const LONGEST_HEADINGS = 1000;
 /** In letter sizes: how far rows lie apart at most, and the narrowest column of prose. */
 const MAX_ROW_STEP = 4;
 const MIN_PROSE_WIDTH = 9;
+/** A title that ends with a full stop, as "Insurance etc.", has fewer words than a sentence. */
+const FEWEST_WORDS = 5;
 
 /**
  * Finds the tables among the rows of a region. Returns the cells of each row that is in one. They have
@@ -110,6 +112,7 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
       open = undefined;
     }
     if (row === PARAGRAPH) continue;
+    if (isSentenceBelow(row, above)) open = undefined;
     const isOfAmounts = hasAmounts(row);
     const isNextTable =
       open?.hasAmounts && !isOfAmounts && areHeadings(row, above, rows[index + 1]);
@@ -153,6 +156,14 @@ function isNearer(below: Row, row: Row, above: Row): boolean {
 
 function isTitle(row: Row): boolean {
   return row.length === 1 && !isAmount(row[0]!);
+}
+
+/** Whether a row is a sentence after a table, and not a title within it, which may end with a colon. */
+function isSentenceBelow(row: Row, above: Row): boolean {
+  if (!isTitle(row) || above.length < 2) return false;
+  const { text, left, size } = row[0]!;
+  const isLong = text.split(" ", FEWEST_WORDS).length === FEWEST_WORDS;
+  return isLong && left < above[0]!.left + size && /[.!?]\s*$/.test(text.slice(-3));
 }
 
 /** Whether a row is the number of the page, as "3" or "Page 3". */
