@@ -1223,7 +1223,10 @@ test("the number of the page isn't a row of the table above it, whose amounts en
   ]);
 });
 
-test("a table without headings doesn't take those of another one above a sentence", async () => {
+test.each([
+  ["The auditor has confirmed these figures.", 60],
+  ["These are the figures of the group:", 57],
+])("a table below “%s” doesn't take the headings of the one above", async (sentence, left) => {
   const columns: Column[] = [
     ["left", 60],
     ["right", 300],
@@ -1232,19 +1235,19 @@ test("a table without headings doesn't take those of another one above a sentenc
   const rows: Row[] = [
     { cells: ["in EUR", "2025", "2024"] },
     { cells: ["Sales", "81,200", "77,450"] },
-    { cells: ["Operating costs:"] },
+    { cells: ["Costs of operating the two halls:"] },
     { cells: ["Wages", "40,110", "39,870"] },
-    { cells: ["The auditor has confirmed these figures."] },
+    { cells: [sentence], columns: [["left", left]] },
     { cells: ["Employees", "41"] },
     { cells: ["Sites", "2"] },
   ];
   expect((await shownOf(rows, columns)).slice(1)).toEqual([
     "(in EUR | 2025 | 2024)",
     "Sales | 81,200 | 77,450",
-    "Operating costs:",
+    "Costs of operating the two halls:",
     "(in EUR | 2025 | 2024)",
     "Wages | 40,110 | 39,870",
-    "The auditor has confirmed these figures.",
+    sentence,
     "Employees 41",
     "Sites 2",
   ]);

@@ -10,7 +10,15 @@ import {
 import { rowText, textOfPieces } from "./block-text.ts";
 import { withCellsApart } from "./cell-edges.ts";
 import { overlap } from "./cells.ts";
-import { afterSpace, joined, merged, type Piece, partsOf, readsOn } from "./pieces.ts";
+import {
+  afterSpace,
+  joined,
+  merged,
+  NARROWEST_SPACE,
+  type Piece,
+  partsOf,
+  readsOn,
+} from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { type Cells, cutAtGaps, inColumns, MAX_COLUMNS, type Row } from "./table-columns.ts";
 import { withTurnedHeadings } from "./turned-headings.ts";
@@ -100,6 +108,8 @@ interface Stretch {
   start: number;
   end: number;
   hasAmounts: boolean;
+  /** Where its leftmost cell begins. */
+  left: number;
 }
 
 /** Neighbouring rows that may be a table. All have several cells, but for titles and sums between them. */
@@ -112,16 +122,17 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
       open = undefined;
     }
     if (row === PARAGRAPH) continue;
-    if (isSentenceBelow(row, above)) open = undefined;
+    if (open && isSentenceBelow(row, above, open)) open = undefined;
     const isOfAmounts = hasAmounts(row);
     const isNextTable =
       open?.hasAmounts && !isOfAmounts && areHeadings(row, above, rows[index + 1]);
     if (isNextTable) open = undefined;
     // Headings that nearly touch are still one piece.
     if (!open && (row.length > 1 || partsOf(row[0]!).length > 2)) {
-      open = { start: index, end: index, hasAmounts: isOfAmounts };
+      open = { start: index, end: index, hasAmounts: isOfAmounts, left: Infinity };
       stretches.push(open);
     }
+    if (open) open.left = Math.min(open.left, row[0]!.left);
     if (!open || isTitle(row) || isPageNumber(row)) continue;
     open.end = index + 1;
     open.hasAmounts ||= isOfAmounts;
@@ -158,12 +169,17 @@ function isTitle(row: Row): boolean {
   return row.length === 1 && !isAmount(row[0]!);
 }
 
-/** Whether a row is a sentence after a table, and not a title within it, which may end with a colon. */
-function isSentenceBelow(row: Row, above: Row): boolean {
+/**
+ * Whether a row is a sentence after a table, and not a title within it. Both may end with a colon, but a sentence
+ * begins at the left of all cells.
+ */
+function isSentenceBelow(row: Row, above: Row, table: Stretch): boolean {
   if (!isTitle(row) || above.length < 2) return false;
   const { text, left, size } = row[0]!;
-  const isLong = text.split(" ", FEWEST_WORDS).length === FEWEST_WORDS;
-  return isLong && left < above[0]!.left + size && /[.!?]\s*$/.test(text.slice(-3));
+  if (text.split(" ", FEWEST_WORDS).length < FEWEST_WORDS) return false;
+  const end = text.trimEnd().slice(-1);
+  const isOutside = table.hasAmounts && left < table.left - NARROWEST_SPACE * size;
+  return end === ":" ? isOutside : /[.!?]/.test(end) && left < above[0]!.left + size;
 }
 
 /** Whether a row is the number of the page, as "3" or "Page 3". */
