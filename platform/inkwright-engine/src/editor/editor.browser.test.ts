@@ -322,6 +322,46 @@ test("hidden text is not copied", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toBe(texts[0]);
 });
 
+test.each<[string, [number, number], [number, number], (string[] | string)[]]>([
+  [
+    "rows with the text around them",
+    [0, 0],
+    [5, 3],
+    ["Due:", ["Flour", "88.00"], ["Rent", "(37.50)"], "end"],
+  ],
+  [
+    "rows from the second cell on",
+    [2, 0],
+    [4, 7],
+    [
+      ["", "88.00"],
+      ["Rent", "(37.50)"],
+    ],
+  ],
+  ["cells of one row", [3, 0], [4, 7], [["Rent", "(37.50)"]]],
+  ["words of one cell", [2, 0], [2, 2], ["88"]],
+])("other programs get %s of a table as they stand", async (_, from, to, blocks) => {
+  const rows = [
+    ["Flour", "88.00"],
+    ["Rent", "(37.50)"],
+  ];
+  const { select, root } = await mountEditor(
+    docxOf([paragraph("Due:"), table(rows), paragraph("end")]),
+  );
+  select(from, to);
+  const clipboardData = new DataTransfer();
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+  const { body } = new DOMParser().parseFromString(clipboardData.getData("text/html"), "text/html");
+  const copied = [...body.children].flatMap((block): (string[] | string)[] =>
+    block instanceof HTMLTableElement
+      ? [...block.rows].map(({ cells }) => [...cells].map(({ textContent }) => textContent))
+      : [block.textContent],
+  );
+  expect(copied).toEqual(blocks);
+});
+
 test("a card says what is left of a change from which another author has deleted", async () => {
   const sixty = inserted([deleted("sixty", { id: 4, author: "Bob" })], ann(3));
   const { root } = await mountEditor(

@@ -1,5 +1,6 @@
 import { hasDefinitionsOf } from "../../edits/transplant.ts";
 import type { OutlinePicture } from "../../formats/outline.ts";
+import { blocksOf, cellsOf, columnsOf, rowsOf } from "../../model/blocks.ts";
 import { extentOf, pictureBytes } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
@@ -7,9 +8,9 @@ import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { packageBytes, readPackage } from "../../package/package.ts";
 import { markupOf } from "../../xml/serialize.ts";
-import { child, element, type XmlNode } from "../../xml/tree.ts";
+import { child, element, type XmlElement, type XmlNode } from "../../xml/tree.ts";
 import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
-import { selectedPieces, selectedText } from "../commands/selection.ts";
+import { selectedPieces, selectedStretches, selectedText } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { pastedText } from "./html-reader.ts";
 
@@ -61,7 +62,8 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
     if (document.length < DOCUMENT_ROOM)
       data.setData(DOCUMENT_TYPE, JSON.stringify({ startsWhole, endsWhole, isComplete, document }));
   }
-  const { part } = mustLocate(state, selection.anchor.key);
+  const { part, ancestors } = mustLocate(state, selection.anchor.key);
+  const story = ancestors[1]!;
   let room = PICTURE_ROOM;
   leftOut.clear();
 
@@ -92,18 +94,58 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
       ),
     ];
   }
-  const paragraphs = selectedPieces(snapshot).map((pieces) => {
+  const stretches = selectedStretches(snapshot);
+  const paragraphs = selectedPieces(snapshot).map((pieces, index) => {
     const content = pieces.flatMap(contentOf);
-    return markupOf(
-      element(
-        "p",
-        { style: "white-space:pre-wrap" },
-        content.length > 0 ? content : [element("br")],
-      ),
+    const copy = element(
+      "p",
+      { style: "white-space:pre-wrap" },
+      content.length > 0 ? content : [element("br")],
     );
+    return [stretches[index]!.paragraph, copy] as const;
   });
   data.setData("text/plain", selectedText(snapshot));
-  data.setData("text/html", paragraphs.join(""));
+  const copies = new Map(paragraphs);
+  // A paragraph by itself may be in a text box, which is no part of the story around it.
+  const blocks = copies.size > 1 ? inTables(story, copies) : [...copies.values()];
+  data.setData("text/html", blocks.map(markupOf).join(""));
+}
+
+/**
+ * The copies of the paragraphs in a body or cell. Those from several cells of a table are in a table again, which
+ * a spreadsheet would otherwise show as one column.
+ */
+function inTables(
+  container: XmlElement,
+  copies: ReadonlyMap<XmlElement, XmlElement>,
+): XmlElement[] {
+  return blocksOf(container).flatMap((block) => {
+    if (block.name === "w:p") return copies.get(block) ?? [];
+    const rows = rowsOf(block)
+      .map((row) => cellsOf(row).map((cell) => ({ cell, content: inTables(cell, copies) })))
+      .filter((cells) => cells.some(isCopied));
+    const copied = rows.flat().filter(isCopied);
+    if (copied.length < 2) return copied.flatMap(({ content }) => content);
+    return element(
+      "table",
+      undefined,
+      rows.map((cells) => {
+        // Below or above other rows, the cells that were left out keep the columns in line.
+        const shown = rows.length > 1 ? cells : copied;
+        return element(
+          "tr",
+          undefined,
+          shown.map(({ cell, content }) =>
+            element("td", { colspan: String(columnsOf(cell)) }, content),
+          ),
+        );
+      }),
+    );
+  });
+}
+
+function isCopied({ content }: { content: readonly XmlElement[] }): boolean {
+  return content.length > 0;
 }
 
 /**
