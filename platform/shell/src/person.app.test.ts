@@ -23,6 +23,8 @@ const PAGES = {
   "/component.html": `<!doctype html><title>Component</title>
     <div><template shadowrootmode="open"><input></template></div>`,
   "/framed.html": "<!doctype html><title>Framed</title><iframe src='view.html'></iframe>",
+  "/canvas.html": `<!doctype html><title>Canvas</title><iframe></iframe>
+    <script>document.querySelector("iframe").src = "kyr-canvas://page/framed.html";</script>`,
 };
 
 const chosen: string[] = [];
@@ -271,15 +273,17 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
 });
 
 test.each([
-  ["inside a component", "component", false],
-  ["in an embedded frame", "framed", true],
-])("a dialog gives the keyboard back to a field %s", async (_, name, isFramed) => {
-  const view = window.addView({ devTools: false, runsForeignScripts: isFramed }, "on-top");
+  ["inside a component", "component", 0, false],
+  ["in an embedded frame", "framed", 1, true],
+  ["in a frame of one from elsewhere", "canvas", 2, false],
+])("a dialog gives the keyboard back to a field %s", async (_, name, depth, isForeign) => {
+  const view = window.addView({ devTools: false, runsForeignScripts: isForeign }, "on-top");
   view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
   await view.page.loadUrl(`kyr-app://desk/${name}.html`);
   const { page } = driver;
-  const shown = page.frameLocator("iframe").nth(1);
-  const field = (isFramed ? shown.frameLocator("iframe") : shown).locator("input");
+  let frame = page.frameLocator("iframe").nth(1);
+  for (let level = 0; level < depth; level++) frame = frame.frameLocator("iframe");
+  const field = frame.locator("input");
   await field.click();
   const answer = host.shell.dialogs.showMessageBox(WARNING, window);
   await page.getByRole("button", { name: "Cancel" }).click();

@@ -65,7 +65,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly #holder: PageHolder;
   readonly #events = new EventHub<PageEvents>();
   readonly #frames = new FrameRegistry();
-  /** The frame that had the keyboard last; see `FrameRegistry.pathTo`. */
+  /** Where the frame is that had the keyboard last: the n-th of the page's n-th, and so on. */
   focusPath: readonly number[] = [];
   readonly #channel: PageChannel;
   /** The id of the page's frame in the window's document. Rejects when the window can't open. */
@@ -386,8 +386,9 @@ export class BrowserPage implements ShellPage, FrameRequests {
     else if (text === "^stolen") this.#takeKeyboardBack();
     else if (text === "^deactivated") this.#holder.onFrameDeactivated(this);
     else if (text.startsWith("^")) {
-      const hasFocus = text === "^focus";
-      if (hasFocus) this.focusPath = this.#frames.pathTo(session, contextId);
+      const place = /^\^focus(.*)$/.exec(text)?.[1];
+      const hasFocus = place !== undefined;
+      if (hasFocus) this.focusPath = place ? place.split(",").map(Number) : [];
       this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, hasFocus);
     } else if (session === main?.session && contextId === main.bridgeContext?.id)
       this.#channel.accept(text);

@@ -34,22 +34,6 @@ export class FrameRegistry {
     return this.#childrenOf(parentId).flatMap((frame) => [frame, ...this.inOrder(frame.id)]);
   }
 
-  /**
-   * Where the frame of a bridge context is: its place among its siblings, after those of the frames around it.
-   * Empty for the main frame, and for those of other targets.
-   */
-  pathTo(session: DevToolsSession, contextId: number): number[] {
-    const path = [];
-    let frame = this.inOrder().find(
-      (each) => each.session === session && each.bridgeContext?.id === contextId,
-    );
-    while (frame?.parentId !== undefined) {
-      path.unshift(this.#childrenOf(frame.parentId).indexOf(frame));
-      frame = this.#frames.get(frame.parentId);
-    }
-    return path;
-  }
-
   /** The frame at a path and all frames in it, each before its own sub-frames. */
   from(path: readonly number[]): KnownFrame[] {
     let frame = this.#childrenOf(undefined)[0];

@@ -1,8 +1,9 @@
 /**
  * What a frame posts when it gains or loses the keyboard, has taken it without the person, or has
- * ended the window's user activation on losing it.
+ * ended the window's user activation on losing it. With the focus comes the frame's place in its page:
+ * empty for the page itself, "0,2" for the third frame in its first.
  */
-type FocusSignal = "^focus" | "^blur" | "^stolen" | "^deactivated";
+type FocusSignal = `^focus${string}` | "^blur" | "^stolen" | "^deactivated";
 
 declare global {
   /**
@@ -56,6 +57,15 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     else setTimeout(post, 10, signal);
   }
 
+  function placeInPage(): string {
+    const places: number[] = [];
+    for (let frame: Window = window; frame.parent !== window.top; frame = frame.parent) {
+      const siblings = Array.from({ length: frame.parent.length }, (_, n) => frame.parent[n]);
+      places.unshift(siblings.indexOf(frame));
+    }
+    return places.join();
+  }
+
   /** Microtasks run between two listeners only when no script is on the stack. */
   function detectScript(): void {
     isByScript = true;
@@ -69,7 +79,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     isFocused = true;
     isStolen = isForeign && isByScript && performance.now() > clickEnds;
     if (isStolen) reportTheft();
-    else post("^focus");
+    else post(`^focus${placeInPage()}`);
   }
 
   function reportTheft(): void {
