@@ -92,7 +92,9 @@ test("words that are selected already can be highlighted by a quick drag", async
   await viewer.deposit.evaluate((line) => {
     const { x, y, width, height } = line.getBoundingClientRect();
     const send = (type: string, along: number) => {
-      const init = { bubbles: true, clientX: x + along, clientY: y + height / 2 };
+      const [clientX, clientY] = [x + along, y + height / 2];
+      // The id is always that of the mouse.
+      const init = { bubbles: true, clientX, clientY, pointerId: 1 };
       const Input = type.startsWith("pointer") ? PointerEvent : MouseEvent;
       line.dispatchEvent(new Input(type, init));
     };

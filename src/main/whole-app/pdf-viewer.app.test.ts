@@ -165,10 +165,11 @@ test("a reload of the window's page hides the viewer and withdraws its document"
   );
 });
 
-test("a selection ends with its press, also if the viewer never hears of the release", async () => {
+test("selections and strokes end also if the viewer never hears of the mouse's release", async () => {
   const { person } = await sitDownWith(await leasePdf());
   await person.startJob(call("open_document", {}));
-  const line = (await pdfViewer(person)).getByText("The deposit is paid back in full.").first();
+  const viewer = await pdfViewer(person);
+  const line = viewer.getByText("The deposit is paid back in full.").first();
   const selected = () => line.evaluate(() => String(getSelection()));
   const { x, y, width, height } = (await line.boundingBox())!;
   const { mouse } = person.app.window;
@@ -182,6 +183,16 @@ test("a selection ends with its press, also if the viewer never hears of the rel
   await mouse.up();
   await moveTo(x + width / 2);
   expect(await selected()).toBe(await line.textContent());
+
+  await viewer.getByRole("button", { name: "Highlight", exact: true }).click();
+  await viewer.locator(".textLayer.highlighting").first().waitFor();
+  await moveTo(x + width + 50);
+  await mouse.down();
+  await mouse.move(x + width + 50, y + 100);
+  await moveTo(x - 300);
+  await mouse.up();
+  await moveTo(x + width + 50);
+  await viewer.locator(".highlightEditor").waitFor();
 });
 
 function refusal(status: number): Fault {
