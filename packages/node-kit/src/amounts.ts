@@ -9,6 +9,9 @@ export const FIGURES = new RegExp(
   "g",
 );
 
+/** "CHF 1,000" above the labels of a table says what its amounts are counted in. */
+export const COUNTED_IN = /^\D+1[.,'’\s]?000$/;
+
 /**
  * An amount as a plain number, so that it is found in every spelling: "1,663.40", "1.663,40" and "1 663,40"
  * are "1663.4". Three digits after a single separator are thousands. Nothing for a date or the like.

@@ -1,3 +1,4 @@
+import { COUNTED_IN } from "@kyr/node-kit/amounts.ts";
 import { areTouching, type Piece, partsOf } from "./pieces.ts";
 import { seenText } from "./seen-text.ts";
 
@@ -25,8 +26,6 @@ export function isAmount(piece: Piece): boolean {
   return AMOUNT.test(text) && !UNIT.test(text) && !isYearOrDate(piece);
 }
 
-/** Above the labels, "CHF 1,000" says what amounts are counted in. */
-const COUNTED_IN = /^\D+1[.,'’\s]?000$/;
 const YEAR_IN_CURRENCY = /^(?:19|20)\d\d\s?\p{Sc}$/u;
 /** The fewest numbers in order that surely are those of columns, as the holes of a golf course are. */
 const MIN_NUMBERED = 3;

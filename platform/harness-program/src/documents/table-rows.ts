@@ -1,3 +1,5 @@
+import { COUNTED_IN } from "@kyr/node-kit/amounts.ts";
+
 /** What a cell of a table needs from those around it to be understood. */
 export interface RowContext {
   /** All cells of its row, as a person sees them, with a "|" between them. */
@@ -15,8 +17,6 @@ const MOST_HEADING_ROWS = 3;
 const AMOUNT =
   /^(?!\d+(?:st|nd|rd|th)\b|[A-Z]{1,2} \d+$|\p{L}\d)(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
 
-/** Above the labels, "CHF 1,000" says what amounts are counted in. */
-const COUNTED_IN = /^\D+1[.,'’\s]?000$/;
 /** The fewest figures in equal steps that surely name their columns, as "50 m", "100 m" and "150 m" do. */
 const LEAST_STEPS = 3;
 
