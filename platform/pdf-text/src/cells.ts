@@ -119,17 +119,14 @@ function continues(cell: Cell, piece: Piece, surroundings: Surroundings): boolea
     // Either the text before a table, or the upper lines of a cell that is aligned at its bottom.
     const fits = cell.every(({ right }) => right < neighbour.left);
     const runsOn = readsOn(above, piece) || isFull(above, piece, neighbour.left);
-    return isDrawnNext && fits && runsOn && !endsSentence(above);
+    return isDrawnNext && fits && runsOn && !endsSentence(above) && !reachesOut(piece, above);
   }
   return isDrawnNext || isWrapped;
 }
 
-/**
- * Whether a piece starts well to the left of the one above, without being centred or right-aligned
- * under it.
- */
-function reachesOut(above: Piece, { left, right, size }: Piece): boolean {
-  const [before, after] = [above.left - left, right - above.right];
+/** Whether a piece starts well to the left of another, without being centred or right-aligned with it. */
+export function reachesOut(other: Piece, { left, right, size }: Piece): boolean {
+  const [before, after] = [other.left - left, right - other.right];
   return before > 3 * size && Math.abs(after) > size / 2 && Math.abs(before - after) > size;
 }
 

@@ -208,3 +208,26 @@ test.each([
     table.map((row) => row.join(" | ").replace(/ +/g, " ").trim()),
   );
 });
+
+test.each(["All amounts in euros, as approved", "All amounts in euros"])(
+  "a line above a table isn't part of the year below its end: %s",
+  async (words) => {
+    const table = [
+      [words],
+      ["", "2025", "", "2026"],
+      ["Department", "Planned", "Spent", "Planned", "Spent"],
+      ["Purchasing", "12,400", "11,950", "13,000", "13,310"],
+      ["Sales", "8,800", "9,120", "9,000", "8,740"],
+    ];
+    const lines = table.flatMap((row, at) =>
+      row.flatMap((text, column) =>
+        text ? { text, x: [60, 150, 200, 250, 300][column]!, y: 80 + 12.8 * at } : [],
+      ),
+    );
+    const [page] = await withPdf(await samplePdf([lines]), readPages);
+    expect(page!.blocks[0]!.text).toBe(words);
+    expect(page!.blocks.at(-1)!.columns).toBe(
+      "Department | 2025 Planned | 2025 Spent | 2026 Planned | 2026 Spent",
+    );
+  },
+);

@@ -1,5 +1,5 @@
 import { hasFigures, isAmount, isTotalBelow, isYearOrDate } from "./amounts.ts";
-import { overlap } from "./cells.ts";
+import { overlap, reachesOut } from "./cells.ts";
 import { isFull, type Line, NARROWEST_SPACE, type Piece, partsOf, readsOn } from "./pieces.ts";
 
 /** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
@@ -320,6 +320,8 @@ function stepsInColumns(lines: readonly Line[]): Step[] {
         const above = height > LEVEL && lines[from]!.find((other) => overlap(piece, other));
         if (!above) continue;
         if (line.length === 1 && isTotalBelow(above, piece)) break;
+        // Words above a table may reach over a heading such as "2025".
+        if (lines[from]!.length === 1 && reachesOut(piece, above)) break;
         const isDrawnNext = piece.first === above.last + 1;
         if (Math.abs(above.size - piece.size) < 0.15 * piece.size)
           steps.push({ from, to, height, isDrawnNext });
