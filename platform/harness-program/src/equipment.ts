@@ -121,7 +121,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     },
     onRequest(toolTexts) {
       knownTexts.setInView(toolTexts);
-      insertions.beginReply();
+      insertions.beginReply(toolTexts);
     },
     onFailedReply(reply) {
       const refusal = creditRefusalOf(reply);

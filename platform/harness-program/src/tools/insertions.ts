@@ -5,6 +5,10 @@ export interface Place {
   at?: "start" | "end" | undefined;
   /** The blocks that came there before, and stay above the text. */
   past?: readonly string[] | undefined;
+  /** The automatic number of the named block, as the model has seen it. */
+  seen?: string | undefined;
+  /** What the current reply has inserted after that block before. */
+  earlier?: string | undefined;
 }
 
 /** The block of a target, as it stands before its text in a result. */
@@ -20,25 +24,43 @@ const NEW_ID = new RegExp(`^${newIdLine("\\w+", "(\\w+)")}$`, "m");
  */
 export class Insertions {
   /** The id that the block of each place has now, and the blocks that came there in the current reply. */
-  readonly #places = new Map<string, { after: string | undefined; past: string[] }>();
+  readonly #places = new Map<
+    string,
+    { after: string | undefined; past: string[]; earlier: string }
+  >();
 
-  /** The model is asked, and has the results of its last reply before it. */
-  beginReply(): void {
+  #inView: readonly string[] = [];
+
+  /** The model is asked, and has these results of tools before it. */
+  beginReply(inView: readonly string[] = []): void {
     this.#places.clear();
+    this.#inView = inView;
   }
 
   /** Inserts below what came to the same place before. `insert` gives a result with the new blocks' targets. */
-  async run<Args extends Place & { path: string }>(
+  async run<Args extends Place & { path: string; text: string }>(
     args: Args,
     insert: (args: Args) => Promise<string>,
   ): Promise<string> {
-    if (args.before || args.at === "end") return insert(args);
+    const seen = this.#numberSeen(args.after ?? args.before);
+    if (args.before || args.at === "end") return insert({ ...args, seen });
     const place = JSON.stringify([args.path, args.after]);
-    const { after, past } = this.#places.get(place) ?? { after: args.after, past: [] };
-    const result = await insert({ ...args, after, past });
+    const known = this.#places.get(place) ?? { after: args.after, past: [], earlier: "" };
+    const { after, past, earlier } = known;
+    const result = await insert({ ...args, after, past, seen, earlier });
     const [, id = after] = NEW_ID.exec(result) ?? [];
     const added = Array.from(result.matchAll(TARGET), ([, block]) => block!);
-    this.#places.set(place, { after: id, past: [...past, ...added] });
+    this.#places.set(place, {
+      after: id,
+      past: [...past, ...added],
+      earlier: `${earlier}${args.text}\n`,
+    });
     return result;
+  }
+
+  #numberSeen(id: string | undefined): string | undefined {
+    if (!id || !/^\w+$/.test(id)) return undefined;
+    const line = new RegExp(`block=${id}\\w*\\t(?:#+ )?(?:\\{#([^{}]+)\\})?`, "g");
+    return this.#inView.flatMap((text) => Array.from(text.matchAll(line))).at(-1)?.[1];
   }
 }

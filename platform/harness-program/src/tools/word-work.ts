@@ -24,6 +24,7 @@ import {
   headingMark,
 } from "../documents/clause-numbers.ts";
 import { newIdLine, type Place } from "./insertions.ts";
+import { withShiftedNumbers } from "./shifted-numbers.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
@@ -79,7 +80,10 @@ export const WORD_WORK = {
     refuseNotes(args.text);
     const above = args.after ? resolveId(await document.elementsNow(), args.after) : undefined;
     const result = await document.insertBlocks(
-      await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
+      await inItsCharacters(
+        document,
+        withSigns(withoutShownMarkup(await withNumbersOfNow(document, args))),
+      ),
       { ...positionOf(args), past: args.past },
       changeOptions(args),
     );
@@ -332,6 +336,24 @@ function positionOf({ after, before, at }: Place) {
   ];
   if (given.length === 1) return given[0]!;
   throw new Error("Give exactly one of after, before and at. Nothing was changed.");
+}
+
+/** A new text whose numbers go on from the one that the named block has now. */
+async function withNumbersOfNow(document: AuthoringDocument, args: Place & { text: string }) {
+  const id = args.after ?? args.before;
+  if (!args.seen || !id) return args.text;
+  const elements = await document.elementsNow();
+  const target = resolveId(elements, id);
+  const pointer = elements.find((element) => element.id === target.id)?.pointer ?? "";
+  const now = (await clauseNumbersOf(document)).get(pointer);
+  if (!now || now === args.seen) return args.text;
+  return withShiftedNumbers(args.text, {
+    seen: args.seen,
+    now,
+    earlier: args.earlier ?? "",
+    takesPlace: args.before !== undefined,
+    language: languageOf(await document.allText()),
+  });
 }
 
 /** All paragraphs and table cells that have an id. */
