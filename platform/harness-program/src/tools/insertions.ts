@@ -42,7 +42,7 @@ export class Insertions {
     args: Args,
     insert: (args: Args) => Promise<string>,
   ): Promise<string> {
-    const seen = this.#numberSeen(args.after ?? args.before);
+    const seen = this.numberSeen(args.after ?? args.before);
     if (args.before || args.at === "end") return insert({ ...args, seen });
     const place = JSON.stringify([args.path, args.after]);
     const known = this.#places.get(place) ?? { after: args.after, past: [], earlier: "" };
@@ -58,7 +58,8 @@ export class Insertions {
     return result;
   }
 
-  #numberSeen(id: string | undefined): string | undefined {
+  /** The automatic number that a block had when the model last saw it. */
+  numberSeen(id: string | undefined): string | undefined {
     if (!id || !/^\w+$/.test(id)) return undefined;
     const line = new RegExp(`block=${id}\\w*\\t(?:#+ )?(?:\\{#([^{}]+)\\})?`, "g");
     return this.#inView.flatMap((text) => Array.from(text.matchAll(line))).at(-1)?.[1];

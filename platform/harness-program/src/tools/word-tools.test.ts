@@ -178,7 +178,7 @@ test("a reply numbers its clauses as it has read them, also below others that it
   const body = clauses.map((text) => listItem(text.replace("+", ""), 1, text[0] === "+" ? 1 : 0));
   const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));
   const [low, notice, kent] = [await idOf("low"), await idOf("Notice"), await idOf("Kent")];
-  const rent = await idOf("Rent");
+  const [rent, years] = [await idOf("Rent"), await idOf("years")];
   const insert = (place: object, text: string) =>
     use("insert-block", { ...place, text, untracked: true });
   const numbered = async () =>
@@ -192,9 +192,10 @@ test("a reply numbers its clauses as it has read them, also below others that it
   await insert({ after: notice }, "2.3 Post is safe.");
   await insert({ after: notice }, "2.4 Mail is not.");
   await insert({ before: kent }, "3.1 Wales.");
+  await use("edit-block", { id: years, text: "2.1 Ten years.", untracked: true });
   await insert({ after: kent }, "3.2 Courts decide.\n4. End\n4.1 It ends.");
   expect(await numbered()).toBe(
-    "1 Rent|1.1 It is low.|2 Pets|2.1 Dogs bark.|3 Term|3.1 Two years.|3.2 Notice is short.|3.3 Post is safe.|3.4 Mail is not.|4 Law|4.1 Wales.|4.2 Kent.|4.3 Courts decide.|5 End|5.1 It ends.",
+    "1 Rent|1.1 It is low.|2 Pets|2.1 Dogs bark.|3 Term|3.1 Ten years.|3.2 Notice is short.|3.3 Post is safe.|3.4 Mail is not.|4 Law|4.1 Wales.|4.2 Kent.|4.3 Courts decide.|5 End|5.1 It ends.",
   );
 
   insertions.beginReply([await use("read")]);

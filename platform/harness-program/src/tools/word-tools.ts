@@ -44,7 +44,8 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
       propose,
       untracked,
     }),
-    run: (args, call) => word.change("editBlock", args, call),
+    run: (args, call) =>
+      word.change("editBlock", { ...args, seen: insertions.numberSeen(args.id) }, call),
   });
 
   const insertBlock = defineTool({

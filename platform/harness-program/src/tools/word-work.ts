@@ -61,12 +61,12 @@ const PLAIN_ONLY =
 export const WORD_WORK = {
   async editBlock(
     { document, name }: NamedDocument,
-    args: ChangeArguments & { id: string; text: string; style?: string },
+    args: ChangeArguments & { id: string; text: string; style?: string; seen?: string | undefined },
   ) {
     const options = { ...changeOptions(args), style: args.style };
     const { text: old } = resolveId(await document.elementsNow(), args.id);
     if (!NOTE_MARKER.test(old)) refuseNotes(args.text);
-    const written = args.text.trim() && (await withoutWhatReadAdds(document, args.id, args.text));
+    const written = args.text.trim() && (await withoutWhatReadAdds(document, args));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
     const result = await document.editBlock(args.id, text, options);
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
@@ -228,7 +228,10 @@ function withoutShownMarkup(written: string): string {
 }
 
 /** A block's new text without the markup and the number that were copied from a read. */
-async function withoutWhatReadAdds(document: AuthoringDocument, id: string, written: string) {
+async function withoutWhatReadAdds(
+  document: AuthoringDocument,
+  { id, text: written, seen }: { id: string; text: string; seen?: string | undefined },
+) {
   const elements = await document.elementsNow();
   const target = resolveId(elements, id);
   const { pointer } = elements
@@ -249,8 +252,11 @@ async function withoutWhatReadAdds(document: AuthoringDocument, id: string, writ
   const number = (await clauseNumbersOf(document)).get(place);
   if (!number) return withTypedNumber(target.text, text);
   if (opensWithFigure(text, languageOf(await document.allText()))) return text;
-  const ownNumber = openingNumber(number, Boolean(mark));
-  return ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
+  // Another change may have given the clause a new number since the model saw it.
+  const ownNumber = [number, seen ?? number]
+    .map((each) => openingNumber(each, Boolean(mark)))
+    .find((each) => each.test(text));
+  return !ownNumber || ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
 }
 
 /** The bullet of a list item in Markdown. */
