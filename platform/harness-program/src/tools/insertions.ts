@@ -1,3 +1,9 @@
+/** The automatic number that a block had when the model last saw it. */
+export interface SeenNumber {
+  block: string;
+  number: string;
+}
+
 /** Where a text goes, as the model says it. */
 export interface Place {
   after?: string | undefined;
@@ -5,14 +11,19 @@ export interface Place {
   at?: "start" | "end" | undefined;
   /** The blocks that came there before, and stay above the text. */
   past?: readonly string[] | undefined;
-  /** The automatic number of the named block, as the model has seen it. */
-  seen?: string | undefined;
+  /** The last automatic number down to the named block, as the model has seen it. */
+  seen?: SeenNumber | undefined;
   /** What the current reply has inserted after that block before. */
   earlier?: string | undefined;
 }
 
 /** The block of a target, as it stands before its text in a result. */
 const TARGET = /^\S*block=(\w+)\t/gm;
+
+/** The same, with the block's automatic number if it has one. */
+const NUMBERED_TARGET = /^\S*block=(\w+)\t(?:#+ )?(?:\{#([^{}]+)\})?/gm;
+/** The beginning of a result that shows blocks as they follow each other, unlike those of a search. */
+const IN_ORDER = /^(?:Inserted |.*, blocks \d)/;
 
 /** Says that a table or cell has another id since something was added to it. */
 export const newIdLine = (old: string, id: string) => `${old} now has the id ${id}.`;
@@ -58,10 +69,16 @@ export class Insertions {
     return result;
   }
 
-  /** The automatic number that a block had when the model last saw it. */
-  numberSeen(id: string | undefined): string | undefined {
-    if (!id || !/^\w+$/.test(id)) return undefined;
-    const line = new RegExp(`block=${id}\\w*\\t(?:#+ )?(?:\\{#([^{}]+)\\})?`, "g");
-    return this.#inView.flatMap((text) => Array.from(text.matchAll(line))).at(-1)?.[1];
+  /** The number of a block, or else that of the nearest numbered one above it. */
+  numberSeen(id: string | undefined): SeenNumber | undefined {
+    if (!id) return undefined;
+    for (const text of this.#inView.toReversed()) {
+      const lines = Array.from(text.matchAll(NUMBERED_TARGET));
+      const at = lines.findLastIndex(([, block]) => block!.startsWith(id));
+      const from = IN_ORDER.test(text) ? 0 : at;
+      const found = at < 0 ? undefined : lines.slice(from, at + 1).findLast((line) => line[2]);
+      if (found) return { block: found[1]!, number: found[2]! };
+    }
+    return undefined;
   }
 }

@@ -26,7 +26,7 @@ export function withShiftedNumbers(
   const numberIn = (line: string) => (opensWithFigure(line, language) ? null : NUMBER.exec(line));
   const written = [...earlier.split("\n"), ...lines].map(numberIn).find(Boolean);
   const first = partsOf(written?.[2] ?? "");
-  const isAsSeen = isBeside(first, known) && !isBeside(first, current);
+  const isAsSeen = isBeside(first, known, takesPlace) && !isBeside(first, current, takesPlace);
   if (known.length !== current.length || !isAsSeen) return text;
   const old = takesPlace && first.length === known.length ? first : known;
   const shifted = (number: string) => {
@@ -51,11 +51,15 @@ function partsOf(number: string): number[] {
   return figures?.split(".").map(Number) ?? [];
 }
 
-/** Whether a new clause with this number comes right after one with the other, within it, or takes its place. */
-function isBeside(number: readonly number[], other: readonly number[]): boolean {
-  const last = number.length - 1;
-  if (last < 0 || last > other.length) return false;
-  const isWithin = number.slice(0, last).every((part, at) => part === other[at]);
-  const peer = other[last] ?? 0;
-  return isWithin && (number[last] === peer + 1 || number[last] === peer);
+/**
+ * Whether a clause with this number comes right after one with the other, or within it. One that is put before the
+ * other takes its number, or is the last within the clause above.
+ */
+function isBeside(number: readonly number[], other: readonly number[], isBefore: boolean): boolean {
+  const last = Math.min(number.length, isBefore ? other.length : other.length + 1) - 1;
+  if (last < 0 || (!isBefore && last < number.length - 1)) return false;
+  if (number.slice(0, last).some((part, at) => part !== other[at])) return false;
+  const distance = number[last]! - (other[last] ?? 0);
+  if (number.length > last + 1) return distance === -1;
+  return distance === 1 || (isBefore && distance === 0);
 }

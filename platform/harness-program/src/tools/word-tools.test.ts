@@ -204,6 +204,42 @@ test("a reply numbers its clauses as it has read them, also below others that it
   expect(await use("read")).toMatch(/\{#2\.3\} Fax is old\.\n.*\n.*\t2\.5 million people know\./);
 });
 
+test("clauses also get their numbers in separate calls, before others, and below text", async () => {
+  const body = [
+    listItem("Rent"),
+    paragraph("It is low."),
+    listItem("Term"),
+    listItem("Two years.", 1, 1),
+    listItem("Law"),
+    paragraph("That of Kent."),
+  ];
+  const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));
+  const [rent, low, law, kent] = [
+    await idOf("Rent"),
+    await idOf("low"),
+    await idOf("Law"),
+    await idOf("Kent"),
+  ];
+  insertions.beginReply([await use("read")]);
+  await use("remove-blocks", { ids: [rent, low], untracked: true });
+  for (const [place, text] of [
+    [{ after: kent }, "4. Costs"],
+    [{ after: kent }, "4.1 None."],
+    [{ before: law }, "2.2 No more."],
+  ] as const) {
+    await use("insert-block", { ...place, text, untracked: true });
+  }
+  expect((await use("read")).match(/(?<=\t).*/g)).toEqual([
+    "{#1} Term",
+    "{#1.1} Two years.",
+    "{#1.2} No more.",
+    "{#2} Law",
+    "That of Kent.",
+    "{#3} Costs",
+    "{#3.1} None.",
+  ]);
+});
+
 test("what one reply inserts keeps its order also where its texts stand there already", async () => {
   const rows = [
     ["Ann", "€40"],

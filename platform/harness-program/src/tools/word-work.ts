@@ -23,7 +23,7 @@ import {
   headingLevelsOf,
   headingMark,
 } from "../documents/clause-numbers.ts";
-import { newIdLine, type Place } from "./insertions.ts";
+import { newIdLine, type Place, type SeenNumber } from "./insertions.ts";
 import { withShiftedNumbers } from "./shifted-numbers.ts";
 import { counted } from "./tool.ts";
 
@@ -61,7 +61,12 @@ const PLAIN_ONLY =
 export const WORD_WORK = {
   async editBlock(
     { document, name }: NamedDocument,
-    args: ChangeArguments & { id: string; text: string; style?: string; seen?: string | undefined },
+    args: ChangeArguments & {
+      id: string;
+      text: string;
+      style?: string;
+      seen?: SeenNumber | undefined;
+    },
   ) {
     const options = { ...changeOptions(args), style: args.style };
     const { text: old } = resolveId(await document.elementsNow(), args.id);
@@ -230,7 +235,7 @@ function withoutShownMarkup(written: string): string {
 /** A block's new text without the markup and the number that were copied from a read. */
 async function withoutWhatReadAdds(
   document: AuthoringDocument,
-  { id, text: written, seen }: { id: string; text: string; seen?: string | undefined },
+  { id, text: written, seen }: { id: string; text: string; seen?: SeenNumber | undefined },
 ) {
   const elements = await document.elementsNow();
   const target = resolveId(elements, id);
@@ -253,7 +258,8 @@ async function withoutWhatReadAdds(
   if (!number) return withTypedNumber(target.text, text);
   if (opensWithFigure(text, languageOf(await document.allText()))) return text;
   // Another change may have given the clause a new number since the model saw it.
-  const ownNumber = [number, seen ?? number]
+  const isSeen = seen && target.id.startsWith(seen.block);
+  const ownNumber = [number, isSeen ? seen.number : number]
     .map((each) => openingNumber(each, Boolean(mark)))
     .find((each) => each.test(text));
   return !ownNumber || ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
@@ -344,20 +350,21 @@ function positionOf({ after, before, at }: Place) {
   throw new Error("Give exactly one of after, before and at. Nothing was changed.");
 }
 
-/** A new text whose numbers go on from the one that the named block has now. */
-async function withNumbersOfNow(document: AuthoringDocument, args: Place & { text: string }) {
-  const id = args.after ?? args.before;
-  if (!args.seen || !id) return args.text;
+/** A new text whose numbers go on from those that the document has now. */
+async function withNumbersOfNow(
+  document: AuthoringDocument,
+  { text, seen, earlier = "", before }: Place & { text: string },
+) {
+  if (!seen) return text;
   const elements = await document.elementsNow();
-  const target = resolveId(elements, id);
-  const pointer = elements.find((element) => element.id === target.id)?.pointer ?? "";
-  const now = (await clauseNumbersOf(document)).get(pointer);
-  if (!now || now === args.seen) return args.text;
-  return withShiftedNumbers(args.text, {
-    seen: args.seen,
+  const numbered = elements.find(({ id }) => id.startsWith(seen.block));
+  const now = numbered && (await clauseNumbersOf(document)).get(numbered.pointer);
+  if (!now || now === seen.number) return text;
+  return withShiftedNumbers(text, {
+    seen: seen.number,
     now,
-    earlier: args.earlier ?? "",
-    takesPlace: args.before !== undefined,
+    earlier,
+    takesPlace: before !== undefined,
     language: languageOf(await document.allText()),
   });
 }
