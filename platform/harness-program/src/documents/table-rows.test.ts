@@ -28,6 +28,38 @@ test.each([
     columns: ["", "", "| Metres swum / Name | 50 m | 100 m | 150 m"],
   },
   {
+    name: "headings may be ranges",
+    rows: [
+      ["Product", "1–9 pcs", "10–49 pcs", "50+ pcs"],
+      ["T-shirt", "14.90", "12.90", "10.50"],
+    ],
+    columns: ["", "Product | 1–9 pcs | 10–49 pcs | 50+ pcs"],
+  },
+  {
+    name: "headings may be limits",
+    rows: [
+      ["Paket", "bis 2 kg", "bis 5 kg"],
+      ["Inland", "4,90 €", "6,90 €"],
+    ],
+    columns: ["", "Paket | bis 2 kg | bis 5 kg"],
+  },
+  {
+    name: "amounts whose currency stands only in the first row are no headings",
+    rows: [
+      ["Rent", "CHF 900", "CHF 950"],
+      ["Heating", "80", "90"],
+    ],
+    columns: ["", ""],
+  },
+  {
+    name: "ranges above others are no headings",
+    rows: [
+      ["Delivery", "2–4", "3–5"],
+      ["Repair", "8–10", "10–14"],
+    ],
+    columns: ["", ""],
+  },
+  {
     name: "the first heading may say what amounts are counted in",
     rows: [
       ["CHF 1,000", "Jan", "Q1 (3)"],

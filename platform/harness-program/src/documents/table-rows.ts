@@ -19,6 +19,8 @@ const AMOUNT =
 
 /** The fewest figures in equal steps that surely name their columns, as "50 m", "100 m" and "150 m" do. */
 const LEAST_STEPS = 3;
+/** "Up to 5 kg", "< 30", "10–49" or "50+", but not "CHF 900", "-3.00" or a figure with tracked changes. */
+const LIMIT = /^(?!\p{Lu}{3}\s?[\d.,'’]+$)(?!.*\{(?:\+\+|--)).*(?:[\p{L}<>≤≥]|\d\s?[-–+])/su;
 
 /** The cells of a row on one line, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly string[]): string {
@@ -45,7 +47,8 @@ function headingCountOf(rows: readonly (readonly string[])[]): number {
   const firstAmounts = rows.findIndex((row, index) => {
     const amounts = row.filter((cell) => AMOUNT.test(cell));
     const isFirst = row.length > (rows[index - 1]?.length ?? 0);
-    return amounts.length > 0 && !(isFirst && areNames(amounts, row));
+    const areHeadings = () => areNames(amounts, row) || areLimits(row, rows.slice(index + 1));
+    return amounts.length > 0 && !(isFirst && areHeadings());
   });
   if (firstAmounts >= 0) {
     const isTitle = (row: readonly string[] | undefined) => row?.length === 1;
@@ -67,3 +70,21 @@ function areNames(figures: readonly string[], [label = ""]: readonly string[]): 
     values.every((value, at) => value === values[0]! + at * step)
   );
 }
+
+/** Whether the figures of a row are rising limits, and written as none below them is. */
+function areLimits(row: readonly string[], below: readonly (readonly string[])[]): boolean {
+  const places = [...row.keys()].filter((place) => place > 0 && /\d/.test(row[place]!));
+  const values = places.map((place) => Number(/\d+/.exec(row[place]!)![0]));
+  return (
+    places.length > 1 &&
+    values.every((value, at) => at === 0 || value >= values[at - 1]!) &&
+    places.every((place) => {
+      const figures = below.map((cells) => cells[place] ?? "").filter((cell) => /\d/.test(cell));
+      const form = withoutFigures(row[place]!);
+      const isOther = figures.every((cell) => withoutFigures(cell) !== form);
+      return LIMIT.test(row[place]!) && figures.length > 0 && isOther;
+    })
+  );
+}
+
+const withoutFigures = (text: string) => text.replace(/[\d\s.,'’]/g, "");
