@@ -178,6 +178,17 @@ test.each([
     [16, 16, 16, 13],
   ],
   [
+    "a sentence directly below a table is no part of its last row, whose label is the widest",
+    [
+      ["Product", "1–9 pieces", "From 10"],
+      ["Cap", "9.50", "8.20"],
+      ["Jacket", "39.00", "35.00"],
+      ["Apron with two pockets", "24.00", "21.50"],
+      ["Printing costs 2.50."],
+    ],
+    [15, 15, 15, 13],
+  ],
+  [
     "a total without a label is no part of the row above it",
     [
       ["Article", "Counted", "Value"],

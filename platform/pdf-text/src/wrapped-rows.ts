@@ -1,6 +1,14 @@
 import { hasFigures, isAmount, isTotalBelow, isYearOrDate } from "./amounts.ts";
 import { overlap, reachesOut } from "./cells.ts";
-import { isFull, type Line, NARROWEST_SPACE, type Piece, partsOf, readsOn } from "./pieces.ts";
+import {
+  endsSentence,
+  isFull,
+  type Line,
+  NARROWEST_SPACE,
+  type Piece,
+  partsOf,
+  readsOn,
+} from "./pieces.ts";
 
 /** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
 export interface Band {
@@ -79,7 +87,7 @@ const lastOf = ({ amounts }: Table) => amounts.at(-1)!;
 
 /**
  * Whether what is directly below a table, whose rows have one line each, is no second line of its last row,
- * as it would have fitted behind the words above it.
+ * as it would have fitted behind the words above it, or is a sentence as no cell is.
  */
 function isLastRowWhole(table: Table, lines: readonly Line[]): boolean {
   const last = lastOf(table);
@@ -88,6 +96,8 @@ function isLastRowWhole(table: Table, lines: readonly Line[]): boolean {
   const above = below && lines[last]!.find((piece) => overlap(piece, below));
   if (!above || others.length > 0 || table.amounts.length < 2 || !hasSingleLines) return false;
   if (below.first === above.last + 1 || readsOn(above, below)) return false;
+  const cells = lines.slice(table.amounts[0], last + 1).flat();
+  if (endsSentence(below) && !cells.some(endsSentence)) return true;
   const column = lines
     .slice(table.start, last + 2)
     .flat()
