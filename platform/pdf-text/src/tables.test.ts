@@ -348,6 +348,34 @@ test("headings that fill their columns are apart, and so is a short number besid
   expect(await shownOf(drawn, [])).toEqual([headings, `(${headings})`, ...shown]);
 });
 
+test("the upper lines of headings stay with them, beside one that stands half a line lower", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 200],
+    ["right", 282],
+    ["right", 362],
+  ];
+  const rows = [
+    ["Cash", "7", "4,318", "2,906"],
+    ["Receivables", "8", "6,102", "6,440"],
+    ["Inventories", "9", "3,377", "3,051"],
+  ];
+  const shown = await shownOf(
+    [
+      { cells: ["The directors approved these figures on 4 September 2026."], columns },
+      { cells: ["30 June 2026", "30 June 2025"], columns: columns.slice(2), isBold: true },
+      { cells: ["Note"], columns: columns.slice(1), isBold: true, step: 6 },
+      { cells: ["$’000", "$’000"], columns: columns.slice(2), isBold: true, step: 6 },
+      ...rows.map((cells) => ({ cells })),
+    ],
+    columns,
+  );
+  expect(shown.slice(-4)).toEqual([
+    "(| Note | 30 June 2026 $’000 | 30 June 2025 $’000)",
+    ...rows.map((row) => row.join(" | ")),
+  ]);
+});
+
 test("headings that stand as close as words do are still apart", async () => {
   const columns = [60, 180, 245, 290].map((x, at): Column => [at ? "right" : "left", x]);
   const rows = [

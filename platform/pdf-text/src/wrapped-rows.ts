@@ -156,15 +156,20 @@ function goesOn(figure: Piece, index: number, lines: readonly Line[]): boolean {
 
 /** The first line below a row, or above it, that can't belong to the same table. */
 function endOfTable(lines: readonly Line[], row: number, direction: 1 | -1): number {
-  const isAcross = ([first, ...others]: Line) =>
-    others.length >= MAX_COLUMNS ||
-    (others.length === 0 && lines[row]!.filter((cell) => overlap(first!, cell)).length > 1);
+  const isAcross = (line: Line, index: number) =>
+    line.length > MAX_COLUMNS ||
+    (isAlone(lines, index) && lines[row]!.filter((cell) => overlap(line[0]!, cell)).length > 1);
   let end = row + direction;
-  while (lines[end] && Math.abs(end - row) <= MAX_LINES && !isAcross(lines[end]!)) {
+  while (lines[end] && Math.abs(end - row) <= MAX_LINES && !isAcross(lines[end]!, end)) {
     if (stepTo(lines, direction > 0 ? end : end + 1) > MAX_ROW_STEP) break;
     end += direction;
   }
   return end;
+}
+
+/** Whether a line has one piece, and no cell begins beside it half a line lower. */
+function isAlone(lines: readonly Line[], index: number): boolean {
+  return lines[index]!.length === 1 && !(lines[index + 1] && stepTo(lines, index + 1) < LEVEL);
 }
 
 /** How far a line lies below the one before it, in letter sizes. */
@@ -331,7 +336,7 @@ function stepsInColumns(lines: readonly Line[]): Step[] {
         if (!above) continue;
         if (line.length === 1 && isTotalBelow(above, piece)) break;
         // Words above a table may reach over a heading such as "2025".
-        if (lines[from]!.length === 1 && reachesOut(piece, above)) break;
+        if (isAlone(lines, from) && reachesOut(piece, above)) break;
         const isDrawnNext = piece.first === above.last + 1;
         if (Math.abs(above.size - piece.size) < 0.15 * piece.size)
           steps.push({ from, to, height, isDrawnNext });
