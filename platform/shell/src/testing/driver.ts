@@ -13,6 +13,10 @@ export interface Driver {
 
 const PAGE_PATH = "/index.html";
 
+// A view that begins to load while the driver attaches leaves it with a navigation of the top document that never
+// ends, and every click would wait for that. The top document doesn't navigate.
+process.env.PLAYWRIGHT_SKIP_NAVIGATION_CHECK = "1";
+
 /** On a crowded machine a window with its views takes ten times as long as on a quiet one. */
 const START_PATIENCE_MS = 90_000;
 
