@@ -133,6 +133,27 @@ describe.each(ROUTES)("%s", (route) => {
     expect([...new Set(looks.slice(1))]).toEqual([looks[1]]);
   });
 
+  test("a new row's cell keeps its words where the others are numbered (a), (b)", async () => {
+    const numbering = NUMBERING.replace(
+      '"decimal"/><w:lvlText w:val="%1.%2."/>',
+      '"lowerLetter"/><w:lvlText w:val="(%2)"/>',
+    );
+    const body = [listItem("Staff"), table([[listItem("Ann", 1, 1), paragraph("900")]])];
+    const document = await opened(body, { numbering }, route);
+    await document.insertBlocks("| Mr. Smith | 800 |\n| (c) Bo | 700 |", {
+      after: await idOf(document, "Ann"),
+    });
+    expect(await textsOf(document)).toEqual([
+      "Staff",
+      "Ann",
+      "900",
+      "Mr. Smith",
+      "800",
+      "Bo",
+      "700",
+    ]);
+  });
+
   test("inserted items join or start lists, and a lone number stays text", async () => {
     const document = await opened(
       [listItem("First"), paragraph("Last")],

@@ -183,8 +183,9 @@ function tableHandle(workspace: Workspace, reference: Reference): Table {
     type: "table",
     rows: () => rowsOf(workspace.read(reference)).map((row) => rowHandle(workspace.refer(row))),
     removeRow(at) {
-      checkPosition(at, rowsOf(workspace.read(reference)).length - 1);
-      const { key } = rowsOf(workspace.read(reference))[at]!;
+      const rows = rowsOf(workspace.read(reference));
+      checkPosition(at, rows.length - 1);
+      const { key } = rows[at]!;
       shorten(workspace, reference, (table) =>
         deleteRows(table, new Set([key]), workspace.editing),
       );

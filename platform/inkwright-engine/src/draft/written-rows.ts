@@ -76,8 +76,14 @@ function withoutNumber(
 ): readonly WrittenRun[] {
   if (!first) return [];
   const [opening = ""] = OPENING_NUMBER.exec(first.text) ?? [];
-  const formOf = (number: string) => formOfNumber(`${number.replace(/^\W+|\W+$/g, "")}.`);
-  return formOf(opening) === formOf(last)
+  const form = formOfLastPart(last);
+  return form !== null && formOfLastPart(opening) === form
     ? [{ ...first, text: first.text.slice(opening.length) }, ...rest]
     : [first, ...rest];
+}
+
+/** The form of "3" and "3.", and of the "(b)" of "4.2(b)", which is all that one types. */
+function formOfLastPart(number: string): string | null {
+  const [part] = /\w+(?:\.\w+)*(?=\W*$)/.exec(number) ?? [];
+  return part === undefined ? null : formOfNumber(`${part}.`);
 }
