@@ -40,7 +40,7 @@ const SHORTEST_PART = 4;
 const isDate = (stem: string) => stem.includes("/");
 
 /** An exponent such as that of "A⁰.⁷⁴". Others, as in "m²", are no figures that a claim would name. */
-const DECIMAL_EXPONENT = /[⁰¹²³⁴⁵⁶⁷⁸⁹]+[.,][⁰¹²³⁴⁵⁶⁷⁸⁹]+/g;
+const DECIMAL_EXPONENT = /(?<![⁰¹²³⁴⁵⁶⁷⁸⁹])[⁰¹²³⁴⁵⁶⁷⁸⁹]+[.,][⁰¹²³⁴⁵⁶⁷⁸⁹]+/g;
 
 export function readText(passages: readonly string[]): ReadText {
   const original = passages
