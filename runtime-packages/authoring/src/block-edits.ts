@@ -9,6 +9,7 @@ import {
   cellsAt,
   hasTrackedChange,
   lastFollowing,
+  numbersByIndex,
   resolveId,
   summaryAt,
 } from "./blocks.ts";
@@ -30,10 +31,12 @@ export interface EditBlockOptions extends ChangeOptions {
 
 /**
  * Where new blocks go. Beside a cell means inside it, at its start or its end. Blocks or rows with the ids in `past`
- * that stand there already stay above the new ones.
+ * that stand there already stay above the new ones. The new ones may be numbered by the automatic numbers in `known`,
+ * which the blocks with these ids had before.
  */
 export type InsertPosition = ({ at: "start" | "end" } | { before: string } | { after: string }) & {
   past?: readonly string[] | undefined;
+  known?: ReadonlyMap<string, string> | undefined;
 };
 
 /** How many changes were made, and the blocks as they read now; removed ones as they read before. */
@@ -67,7 +70,9 @@ export async function insertBlocks(
   }
   const blocks = parseBlocks(markdown, languageOf(await document.allText()));
   const { cell, at, anchor } = await insertionPoint(document, where, options);
-  const added = await document.insert({ op: "insert", cell, at, anchor, blocks }, options);
+  const known =
+    cell || !where.known ? [] : numbersByIndex(await document.elementsNow(), where.known);
+  const added = await document.insert({ op: "insert", cell, at, anchor, blocks, known }, options);
   const pathAt = (_: unknown, offset: number) => ({
     index: added.index + offset,
     row: null,

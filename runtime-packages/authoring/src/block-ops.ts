@@ -4,6 +4,7 @@ import type {
   Draft,
   DraftBlock,
   DraftParagraph,
+  KnownNumber,
   RunFormatting,
   TextView,
   WrittenBlock,
@@ -36,6 +37,7 @@ export interface InsertOp {
   at: number;
   anchor: BlockAnchor | null;
   blocks: WrittenBlock[];
+  known: KnownNumber[];
 }
 
 /** Inserts rows beside a cell, or as the first or last ones of a table. `texts` has the runs of each row's cells. */
@@ -109,10 +111,10 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     };
   }
 
-  function insert({ cell, at, anchor, blocks }: InsertOp): BlockRange {
+  function insert({ cell, at, anchor, blocks, known }: InsertOp): BlockRange {
     if (anchor) check(anchor);
     const container = cell ? cellAt(cell) : body;
-    const added = container.addWritten(at, blocks);
+    const added = container.addWritten(at, blocks, known);
     const paragraphs = container.blocklevels().slice(added.index, added.index + added.count);
     refuseNumber(paragraphs.map(blockText).join("\n"));
     return added;

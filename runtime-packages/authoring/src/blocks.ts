@@ -4,7 +4,7 @@ import {
   type AddressedText,
   textOfElement,
 } from "@kyr/docx-model/addressing.ts";
-import type { BlockRange } from "@kyr/docx-model/draft.ts";
+import type { BlockRange, KnownNumber } from "@kyr/docx-model/draft.ts";
 import { BODY_ELEMENTS } from "@kyr/docx-model/pointers.ts";
 
 /** A top-level block of the body, or, with `row` and `cell`, a cell of a top-level table. All count from 0. */
@@ -146,6 +146,19 @@ export function lastFollowing(
       : cellsAt(elements, path, { index: row + 1, count: 1 });
   const isNamed = blocks.some((block) => block && ids.includes(block.id));
   return isNamed ? lastFollowing(elements, next, ids) : path;
+}
+
+/** Where the paragraphs stand whose numbers are given by the beginnings of their ids. */
+export function numbersByIndex(
+  elements: readonly AddressedElement[],
+  numbers: ReadonlyMap<string, string>,
+): KnownNumber[] {
+  const lengths = new Set(numbers.keys().map((id) => id.length));
+  return elements.flatMap(({ id, pointer }) => {
+    const index = bodyIndex(pointer);
+    const [start] = lengths.values().filter((length) => numbers.has(id.slice(0, length)));
+    return index === undefined || !start ? [] : { index, number: numbers.get(id.slice(0, start))! };
+  });
 }
 
 function describe(element: AddressedElement): string {

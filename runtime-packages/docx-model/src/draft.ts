@@ -23,11 +23,24 @@ export interface Draft {
 export interface Container {
   blocklevels(): DraftBlock[];
   addParagraph(at: number): DraftParagraph;
-  /** Inserts what somebody wrote, so that it looks like its neighbours, and returns where it stands. */
-  addWritten(at: number, blocks: readonly WrittenBlock[]): BlockRange;
+  /**
+   * Inserts what somebody wrote, so that it looks like its neighbours, and returns where it stands. Its numbers
+   * may go on from those by which the writer knows the blocks there.
+   */
+  addWritten(
+    at: number,
+    blocks: readonly WrittenBlock[],
+    known?: readonly KnownNumber[],
+  ): BlockRange;
   removeElement(at: number): void;
   /** Removes a block, and the empty paragraphs that separated it from its neighbours. */
   removeWithSpace(at: number): void;
+}
+
+/** The automatic number that the block at an index had when somebody saw it. */
+export interface KnownNumber {
+  index: number;
+  number: string;
 }
 
 /** A paragraph as somebody wrote it. */

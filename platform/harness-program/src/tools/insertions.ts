@@ -1,8 +1,5 @@
-/** The automatic number that a block had when the model last saw it. */
-export interface SeenNumber {
-  block: string;
-  number: string;
-}
+/** The automatic numbers that blocks had when the model last saw them, by the blocks' targets. */
+export type SeenNumbers = ReadonlyMap<string, string>;
 
 /** Where a text goes, as the model says it. */
 export interface Place {
@@ -11,19 +8,14 @@ export interface Place {
   at?: "start" | "end" | undefined;
   /** The blocks that came there before, and stay above the text. */
   past?: readonly string[] | undefined;
-  /** The last automatic number down to the named block, as the model has seen it. */
-  seen?: SeenNumber | undefined;
-  /** What the current reply has inserted after that block before. */
-  earlier?: string | undefined;
+  seen?: SeenNumbers | undefined;
 }
 
 /** The block of a target, as it stands before its text in a result. */
 const TARGET = /^\S*block=(\w+)\t/gm;
 
-/** The same, with the block's automatic number if it has one. */
-const NUMBERED_TARGET = /^\S*block=(\w+)\t(?:#+ )?(?:\{#([^{}]+)\})?/gm;
-/** The beginning of a result that shows blocks as they follow each other, unlike those of a search. */
-const IN_ORDER = /^(?:Inserted |.*, blocks \d)/;
+/** The same with the block's automatic number. */
+const NUMBERED_TARGET = /^(\S*block=\w+)\t(?:#+ )?\{#([^{}]+)\}/gm;
 
 /** Says that a table or cell has another id since something was added to it. */
 export const newIdLine = (old: string, id: string) => `${old} now has the id ${id}.`;
@@ -35,10 +27,7 @@ const NEW_ID = new RegExp(`^${newIdLine("\\w+", "(\\w+)")}$`, "m");
  */
 export class Insertions {
   /** The id that the block of each place has now, and the blocks that came there in the current reply. */
-  readonly #places = new Map<
-    string,
-    { after: string | undefined; past: string[]; earlier: string }
-  >();
+  readonly #places = new Map<string, { after: string | undefined; past: string[] }>();
 
   #inView: readonly string[] = [];
 
@@ -53,32 +42,20 @@ export class Insertions {
     args: Args,
     insert: (args: Args) => Promise<string>,
   ): Promise<string> {
-    const seen = this.numberSeen(args.after ?? args.before);
+    const seen = this.numbersSeen();
     if (args.before || args.at === "end") return insert({ ...args, seen });
     const place = JSON.stringify([args.path, args.after]);
-    const known = this.#places.get(place) ?? { after: args.after, past: [], earlier: "" };
-    const { after, past, earlier } = known;
-    const result = await insert({ ...args, after, past, seen, earlier });
+    const known = this.#places.get(place) ?? { after: args.after, past: [] };
+    const { after, past } = known;
+    const result = await insert({ ...args, after, past, seen });
     const [, id = after] = NEW_ID.exec(result) ?? [];
     const added = Array.from(result.matchAll(TARGET), ([, block]) => block!);
-    this.#places.set(place, {
-      after: id,
-      past: [...past, ...added],
-      earlier: `${earlier}${args.text}\n`,
-    });
+    this.#places.set(place, { after: id, past: [...past, ...added] });
     return result;
   }
 
-  /** The number of a block, or else that of the nearest numbered one above it. */
-  numberSeen(id: string | undefined): SeenNumber | undefined {
-    if (!id) return undefined;
-    for (const text of this.#inView.toReversed()) {
-      const lines = Array.from(text.matchAll(NUMBERED_TARGET));
-      const at = lines.findLastIndex(([, block]) => block!.startsWith(id));
-      const from = IN_ORDER.test(text) ? 0 : at;
-      const found = at < 0 ? undefined : lines.slice(from, at + 1).findLast((line) => line[2]);
-      if (found) return { block: found[1]!, number: found[2]! };
-    }
-    return undefined;
+  numbersSeen(): SeenNumbers {
+    const shown = this.#inView.flatMap((text) => Array.from(text.matchAll(NUMBERED_TARGET)));
+    return new Map(shown.map(([, target, number]) => [target!, number!]));
   }
 }

@@ -204,6 +204,59 @@ test("a reply numbers its clauses as it has read them, also below others that it
   expect(await use("read")).toMatch(/\{#2\.3\} Fax is old\.\n.*\n.*\t2\.5 million people know\./);
 });
 
+test("a reply also numbers articles, sections and points as it has read them", async () => {
+  const levels = [
+    ["upperRoman", "Article %1"],
+    ["decimal", "Section %1.%2"],
+    ["lowerLetter", "(%3)"],
+  ].map(
+    ([format, label], at) =>
+      `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${label}"/></w:lvl>`,
+  );
+  const numbering = `<w:abstractNum w:abstractNumId="1">${levels.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>`;
+  const clauses = ["Rent", "+It is low.", "Pets", "+Some may stay:", "++cats;", "++dogs;", "Law"];
+  const body = clauses.map((text) =>
+    listItem(text.replace(/^\++/, ""), 1, text.lastIndexOf("+") + 1),
+  );
+  const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering }));
+  const [low, cats, dogs] = [await idOf("low"), await idOf("cats"), await idOf("dogs")];
+  insertions.beginReply([await use("read")]);
+  for (const [after, text] of [
+    [low, "Article II Term\nSection II.1 It is long."],
+    [cats, "(b) birds;"],
+    [dogs, "(c) fish;"],
+    [dogs, "Section II.2 and no others."],
+    [dogs, "Section II.3 Cages are clean."],
+  ]) {
+    await use("insert-block", { after, text, untracked: true });
+  }
+  expect((await use("read")).match(/(?<=\t).*/g)).toEqual([
+    "{#Article I} Rent",
+    "{#Section I.1} It is low.",
+    "{#Article II} Term",
+    "{#Section II.1} It is long.",
+    "{#Article III} Pets",
+    "{#Section III.1} Some may stay:",
+    "{#Section III.1(a)} cats;",
+    "{#Section III.1(b)} birds;",
+    "{#Section III.1(c)} dogs;",
+    "{#Section III.1(d)} fish;",
+    "{#Section III.2} and no others.",
+    "{#Section III.3} Cages are clean.",
+    "{#Article IV} Law",
+  ]);
+});
+
+test("a reply numbers no clause as it has read the same words in another document", async () => {
+  const body = ["Rent", "Law"].map((text) => listItem(text));
+  const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));
+  const other = { path: "other.docx", text: "1. Cost\n2. Rent\n3. Law" };
+  await use("create-document", other);
+  insertions.beginReply([await use("read"), await use("read", { path: other.path })]);
+  await use("insert-block", { after: await idOf("Law"), text: "3.1 Kent.", untracked: true });
+  expect(await use("read")).toContain("\t3.1 Kent.");
+});
+
 test("clauses also get their numbers in separate calls, before others, and below text", async () => {
   const body = [
     listItem("Rent"),

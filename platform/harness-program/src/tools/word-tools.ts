@@ -45,7 +45,7 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
       untracked,
     }),
     run: (args, call) =>
-      word.change("editBlock", { ...args, seen: insertions.numberSeen(args.id) }, call),
+      word.change("editBlock", { ...args, seen: insertions.numbersSeen() }, call),
   });
 
   const insertBlock = defineTool({

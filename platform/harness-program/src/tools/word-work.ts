@@ -23,8 +23,7 @@ import {
   headingLevelsOf,
   headingMark,
 } from "../documents/clause-numbers.ts";
-import { newIdLine, type Place, type SeenNumber } from "./insertions.ts";
-import { withShiftedNumbers } from "./shifted-numbers.ts";
+import { newIdLine, type Place, type SeenNumbers } from "./insertions.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
@@ -65,13 +64,14 @@ export const WORD_WORK = {
       id: string;
       text: string;
       style?: string;
-      seen?: SeenNumber | undefined;
+      seen?: SeenNumbers | undefined;
     },
   ) {
     const options = { ...changeOptions(args), style: args.style };
     const { text: old } = resolveId(await document.elementsNow(), args.id);
     if (!NOTE_MARKER.test(old)) refuseNotes(args.text);
-    const written = args.text.trim() && (await withoutWhatReadAdds(document, args));
+    const known = numbersKnown(name, args.seen);
+    const written = args.text.trim() && (await withoutWhatReadAdds(document, { ...args, known }));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
     const result = await document.editBlock(args.id, text, options);
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
@@ -85,11 +85,8 @@ export const WORD_WORK = {
     refuseNotes(args.text);
     const above = args.after ? resolveId(await document.elementsNow(), args.after) : undefined;
     const result = await document.insertBlocks(
-      await inItsCharacters(
-        document,
-        withSigns(withoutShownMarkup(await withNumbersOfNow(document, args))),
-      ),
-      { ...positionOf(args), past: args.past },
+      await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
+      { ...positionOf(args), past: args.past, known: numbersKnown(name, args.seen) },
       changeOptions(args),
     );
     const blocks = await asRead(document, result.blocks);
@@ -235,7 +232,7 @@ function withoutShownMarkup(written: string): string {
 /** A block's new text without the markup and the number that were copied from a read. */
 async function withoutWhatReadAdds(
   document: AuthoringDocument,
-  { id, text: written, seen }: { id: string; text: string; seen?: SeenNumber | undefined },
+  { id, text: written, known }: { id: string; text: string; known: ReadonlyMap<string, string> },
 ) {
   const elements = await document.elementsNow();
   const target = resolveId(elements, id);
@@ -258,8 +255,11 @@ async function withoutWhatReadAdds(
   if (!number) return withTypedNumber(target.text, text);
   if (opensWithFigure(text, languageOf(await document.allText()))) return text;
   // Another change may have given the clause a new number since the model saw it.
-  const isSeen = seen && target.id.startsWith(seen.block);
-  const ownNumber = [number, isSeen ? seen.number : number]
+  const [seen = number] = known
+    .entries()
+    .filter(([start]) => target.id.startsWith(start))
+    .map(([, each]) => each);
+  const ownNumber = [number, seen]
     .map((each) => openingNumber(each, Boolean(mark)))
     .find((each) => each.test(text));
   return !ownNumber || ownNumber.test(target.text) ? text : text.replace(ownNumber, "$1$3");
@@ -350,23 +350,11 @@ function positionOf({ after, before, at }: Place) {
   throw new Error("Give exactly one of after, before and at. Nothing was changed.");
 }
 
-/** A new text whose numbers go on from those that the document has now. */
-async function withNumbersOfNow(
-  document: AuthoringDocument,
-  { text, seen, earlier = "", before }: Place & { text: string },
-) {
-  if (!seen) return text;
-  const elements = await document.elementsNow();
-  const numbered = elements.find(({ id }) => id.startsWith(seen.block));
-  const now = numbered && (await clauseNumbersOf(document)).get(numbered.pointer);
-  if (!now || now === seen.number) return text;
-  return withShiftedNumbers(text, {
-    seen: seen.number,
-    now,
-    earlier,
-    takesPlace: before !== undefined,
-    language: languageOf(await document.allText()),
-  });
+/** The numbers by which the model knows the blocks of this document, by the beginnings of their ids. */
+function numbersKnown(name: string, seen: SeenNumbers = new Map()): ReadonlyMap<string, string> {
+  const start = blockTarget(name, 0, "");
+  const own = seen.entries().filter(([target]) => target.startsWith(start));
+  return new Map(own.map(([target, number]) => [target.slice(start.length), number]));
 }
 
 /** All paragraphs and table cells that have an id. */

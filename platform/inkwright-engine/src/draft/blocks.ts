@@ -86,11 +86,13 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       update((container) => insertBlocks(container, at, [paragraph]));
       return paragraphHandle(workspace, workspace.refer(paragraph));
     },
-    continuationAt: (at, text, level) =>
-      continuationAt(workspace.settled(), workspace.read(reference), at, text, level),
-    addWritten(at, written) {
+    continuationAt: (at, text, level, known) =>
+      continuationAt(workspace.settled(), workspace.read(reference), at, text, level, known),
+    addWritten(at, written, known = []) {
       checkPosition(at, blocks().length);
-      insertWritten(handle, at, written);
+      const held = blocks();
+      const numbers = new Map(known.map(({ index, number }) => [held[index]!.key, number]));
+      insertWritten(handle, at, written, numbers);
       const added = { index: at, count: written.length };
       const separated = separateNew(workspace.settled(), workspace.read(reference), added, editing);
       update(() => separated.container);

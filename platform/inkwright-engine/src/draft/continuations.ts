@@ -12,7 +12,7 @@ import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { itemCounter, listNumbersOf, shownParagraphsIn } from "./list-numbers.ts";
-import type { Continuation } from "./types.ts";
+import type { Continuation, KnownNumbers } from "./types.ts";
 
 /** A number that a new paragraph could have somewhere, and what follows from it. */
 interface Possible extends Omit<Continuation, "opening"> {
@@ -45,10 +45,12 @@ export function continuationAt(
   at: number,
   text: string,
   level?: number,
+  known: KnownNumbers = new Map(),
 ): Continuation | null {
   const blocks = blocksOf(container);
   const live = blocks.filter((block) => !isGone(block));
-  if (live.length === blocks.length) return continuationIn(state, container, at, text, level);
+  if (live.length === blocks.length)
+    return continuationIn(state, container, at, text, level, known);
   // What replaces a deleted clause gets its number, which the deleted one still counts.
   let rest = container;
   const accepted = updateElement(state, container.key, (whole) => {
@@ -56,9 +58,9 @@ export function continuationAt(
     return rest;
   });
   const place = blocks.slice(0, at).filter((block) => !isGone(block)).length;
-  const found = continuationIn(accepted, rest, place, text, level);
+  const found = continuationIn(accepted, rest, place, text, level, known);
   if (found) return { ...found, from: blocks.indexOf(live[found.from]!) };
-  return continuationIn(state, container, at, text, level);
+  return continuationIn(state, container, at, text, level, known);
 }
 
 /** A number between two others, such as "2A" or "§ 4a.1": what stands before and after its letter. */
@@ -75,7 +77,7 @@ function insertedNumberAt(
   const [number, before, after] = INSERTED.exec(text) ?? [];
   if (number === undefined) return null;
   const plain = `${before}${after}${text.slice(number.length)}`;
-  const found = continuationIn(state, container, at, plain, undefined);
+  const found = continuationIn(state, container, at, plain, undefined, new Map());
   if (!found?.replaces || found.typed === "") return null;
   const [gap] = /\D*$/.exec(found.typed)!;
   const opening = found.opening + number.length - `${before}${after}`.length;
@@ -88,12 +90,13 @@ function continuationIn(
   at: number,
   text: string,
   level: number | undefined,
+  known: KnownNumbers,
 ): Continuation | null {
   const point =
     typedPointAt(state, container, at, text) ?? insertedNumberAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
   if (REFERENCE.test(text) && isRunningText(text)) return null;
-  const possible = [...numbersAt(state, container, at)];
+  const possible = [...numbersAt(state, container, at, known)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   const words = wordsIn(text);
   const found = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
@@ -231,12 +234,25 @@ function openingOf(text: string, number: string, parts: readonly string[], typed
 }
 
 /** The numbers that a paragraph could have at a position, those that go on from the nearest ones first. */
-function* numbersAt(state: PackageState, container: XmlElement, at: number): Generator<Possible> {
+function* numbersAt(
+  state: PackageState,
+  container: XmlElement,
+  at: number,
+  known: KnownNumbers,
+): Generator<Possible> {
   const blocks = blocksOf(container);
   const itemOf = listReaderOf(state);
   const numbers = listNumbersOf(state);
   const numberOf = counterAt(state, container, at);
   const items = blocks.map((block) => (numbers.has(block.key) ? itemOf(block) : null));
+  const waysToWrite: WaysToWrite = (number, place, beside = place.from) => {
+    const peer = blocks
+      .slice(0, beside + 1)
+      .findLast(({ key }, at) => known.has(key) && items[at]?.numId === items[beside]?.numId);
+    if (!peer) return possibleOfList(number, place);
+    const asKnown = numberAsKnown(number, numbers.get(peer.key)!, known.get(peer.key)!);
+    return Array.from(new Set([number, asKnown])).flatMap((each) => possibleOfList(each, place));
+  };
   /** For each list, the outermost level that was met on the way up. */
   const outermost = new Map<string, number>();
   const seen = new Set<string>();
@@ -255,6 +271,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
     at,
     items,
     numberOf,
+    waysToWrite,
     (number, from) =>
       // Where each section has a list of its own, a new section gets one, too.
       from > at && (isRepeatedIn(numbers, number) || beginsBelowText(from)),
@@ -290,7 +307,7 @@ function* numbersAt(state: PackageState, container: XmlElement, at: number): Gen
         const isInner = (other: ListItem | null) => isPeer(other, inner.level);
         const peer = items.findIndex((other, index) => index >= at && isInner(other));
         const place = peer < 0 ? { from, level: inner.level } : { from: peer };
-        const first = waysToWrite(numberOf(inner, true), { ...place, depth: inner.level });
+        const first = waysToWrite(numberOf(inner, true), { ...place, depth: inner.level }, from);
         // Right below the first clause of a list that gets points, "(a)" is its own, and not that of another list.
         if (from === at - 1 && !items.some(isInner)) yield* first;
         else deeper.push(...first);
@@ -308,6 +325,7 @@ function* numbersBelow(
   at: number,
   items: readonly (ListItem | null)[],
   numberOf: ReturnType<typeof itemCounter>,
+  waysToWrite: WaysToWrite,
   isOfOtherList: (number: string, from: number) => boolean,
 ): Generator<Possible[], undefined> {
   const lists = new Set<string>();
@@ -333,11 +351,36 @@ function isRepeatedIn(numbers: ReadonlyMap<number, string>, number: string): boo
   return same.drop(1).next().value !== undefined;
 }
 
+type PlaceInList = Pick<Possible, "from" | "depth"> & Partial<Possible>;
+
+/** All that an automatic number may be written as, also by somebody who knows those `beside` it by others. */
+type WaysToWrite = (number: string, place: PlaceInList, beside?: number) => Possible[];
+
+/**
+ * A number as it would be if that of a paragraph near it were still the `known` one, not the one that it has `now`:
+ * where 3.2 is known as 2.2, "3.3" is "2.3", and "4" is "3".
+ */
+function numberAsKnown(number: string, now: string, known: string): string {
+  const [current, old] = [now, known].map((each) =>
+    wordsIn(each).filter((word) => PLACES.has(word)),
+  );
+  let depth = 0;
+  let isWithin = true;
+  return number.replace(/[\p{L}\p{N}]+/gu, (written) => {
+    const [word = ""] = wordsIn(written);
+    if (!PLACES.has(word)) return written;
+    const [from, to] = [current![depth], old![depth]];
+    depth += 1;
+    if (!isWithin || from === undefined || to === undefined) return written;
+    isWithin = word === from;
+    const series = SERIES.findLast((each) => [word, from, to].every((one) => each.includes(one)));
+    if (!series) return written;
+    return series[series.indexOf(word) - series.indexOf(from) + series.indexOf(to)] ?? written;
+  });
+}
+
 /** "4.2(a)" is also written "(a)". */
-function waysToWrite(
-  number: string,
-  place: Pick<Possible, "from" | "depth"> & Partial<Possible>,
-): Possible[] {
+function possibleOfList(number: string, place: PlaceInList): Possible[] {
   const [relative] = /(?<=.)\([^()]+\)$/.exec(number) ?? [];
   return [number, relative].flatMap((each) =>
     each

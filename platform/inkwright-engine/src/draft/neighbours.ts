@@ -1,7 +1,14 @@
 // Which paragraph of a document a new one looks like: the one from whose number it goes on, the nearest one
 // of its kind, or the text around it.
 import { isRunningText } from "@kyr/node-kit/prose.ts";
-import type { Block, Container, Continuation, Paragraph, WrittenBlock } from "./types.ts";
+import type {
+  Block,
+  Container,
+  Continuation,
+  KnownNumbers,
+  Paragraph,
+  WrittenBlock,
+} from "./types.ts";
 
 /** A block that is to be inserted at a position, and what was written before and after it. */
 export interface WrittenPlace {
@@ -10,6 +17,7 @@ export interface WrittenPlace {
   block: WrittenBlock;
   previous: WrittenBlock | undefined;
   next: WrittenBlock | undefined;
+  known: KnownNumbers;
 }
 
 /** The paragraph that a new one looks like, and what becomes of its number. */
@@ -19,11 +27,11 @@ type NumberedItem = Extract<WrittenBlock["list"], { kind: "numbered" }>;
 
 /** The model of a new block; null for the text around it. */
 export function modelFor(place: WrittenPlace): Model | "new list" | null {
-  const { container, index, block } = place;
+  const { container, index, block, known } = place;
   const { style, list, isProse, isTitle } = block;
   if (list?.kind === "bullet") return modelForPoint(place, list.level);
   const written = (list?.marker ?? "") + textOf(block);
-  const found = isProse ? null : container.continuationAt(index, written, list?.level);
+  const found = isProse ? null : container.continuationAt(index, written, list?.level, known);
   if (style) return modelForHeading(place, Number(style.slice(-1)), found);
   if (list) return modelForItem(place, list, found);
   return (

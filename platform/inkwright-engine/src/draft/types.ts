@@ -44,12 +44,21 @@ export interface Container {
    * The paragraph from whose number a text goes on that is to be inserted at a position, or `null`. Below the
    * outermost `level` of a list, the text has only the last part of its number.
    */
-  continuationAt(at: number, text: string, level?: number): Continuation | null;
+  continuationAt(
+    at: number,
+    text: string,
+    level?: number,
+    known?: KnownNumbers,
+  ): Continuation | null;
   /**
    * Inserts what somebody wrote, so that it looks like its neighbours and is separated like them, and returns
-   * where it stands.
+   * where it stands. Its numbers may go on from those by which the writer knows the blocks there.
    */
-  addWritten(at: number, blocks: readonly WrittenBlock[]): BlockRange;
+  addWritten(
+    at: number,
+    blocks: readonly WrittenBlock[],
+    known?: readonly { index: number; number: string }[],
+  ): BlockRange;
   /** Inserts a table of empty cells, and a paragraph beside it where the format needs one. */
   addTable(at: number, size: TableSize): Table;
   /** Removes a block. A tracked removal leaves it in place, marked as deleted. */
@@ -63,6 +72,9 @@ export interface Container {
   /** Makes the paragraphs items of the list that the paragraph at `from` is in. */
   applyParagraphListFrom(from: number, range: BlockRange, options?: { level?: number }): void;
 }
+
+/** The automatic numbers by which a writer knows paragraphs, by key. They may have others by now. */
+export type KnownNumbers = ReadonlyMap<number, string>;
 
 /** How a numbered text goes on from the paragraph at `from`. */
 export interface Continuation {

@@ -1,16 +1,17 @@
 // Adds what somebody wrote to a document as a careful colleague would: it looks like the paragraphs around it.
 import { isInCapitals } from "./kinds.ts";
 import { type Model, modelFor, textOf, type WrittenPlace } from "./neighbours.ts";
-import type { Container, Paragraph, WrittenBlock, WrittenRun } from "./types.ts";
+import type { Container, KnownNumbers, Paragraph, WrittenBlock, WrittenRun } from "./types.ts";
 
 export function insertWritten(
   container: Container,
   at: number,
   blocks: readonly WrittenBlock[],
+  known: KnownNumbers,
 ): void {
   for (const [offset, block] of blocks.entries()) {
     const [previous, next] = [blocks[offset - 1], blocks[offset + 1]];
-    insertBlock({ container, index: at + offset, block, previous, next });
+    insertBlock({ container, index: at + offset, block, previous, next, known });
   }
 }
 
