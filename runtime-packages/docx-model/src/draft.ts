@@ -123,7 +123,13 @@ export type RunFormatting = {
 
 /** An item of a paragraph. */
 export type DraftInline =
-  | { type: "text"; plainText(): string; formatting(): RunFormatting }
+  | {
+      type: "text";
+      plainText(): string;
+      formatting(): RunFormatting;
+      /** What its own formatting or its styles do to the meaning of its text. */
+      marks(): { isStruckOut: boolean; height: FigureHeight | undefined };
+    }
   | { type: "image"; extent(): { width: number; height: number } }
   | { type: "shape"; text(): Container | null }
   | { type: "footnote" | "endnote"; content(): Container }

@@ -1,4 +1,3 @@
-import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import type {
   Container,
   DraftInline,
@@ -94,9 +93,8 @@ export class Walker {
   #content(inline: DraftInline, pointer: string, story: Story): InlineContent | undefined {
     switch (inline.type) {
       case "text": {
-        const formatting = inline.formatting();
-        const height = heightOf(formatting);
-        const emphasis = emphasisOf(formatting);
+        const { isStruckOut, height } = inline.marks();
+        const emphasis = { ...emphasisOf(inline.formatting()), strikeout: isStruckOut };
         return { kind: "text", text: inline.plainText(), emphasis, ...(height && { height }) };
       }
       case "tab":
@@ -144,15 +142,10 @@ function containerText(container: Container): string {
     .join("\n");
 }
 
-function emphasisOf({ bold, italic, underline, strikeout }: RunFormatting): Emphasis {
+function emphasisOf({ bold, italic, underline }: RunFormatting): Omit<Emphasis, "strikeout"> {
   return {
     bold: bold === true,
     italic: italic === true,
     underline: underline === true,
-    strikeout: strikeout === true,
   };
-}
-
-function heightOf({ verticalAlign }: RunFormatting): FigureHeight | undefined {
-  return verticalAlign === "baseline" ? undefined : (verticalAlign ?? undefined);
 }

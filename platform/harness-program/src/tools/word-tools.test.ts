@@ -333,19 +333,29 @@ test("what one reply inserts beside a table or into a cell stays out of the rows
 });
 
 const RAISED = '<w:vertAlign w:val="superscript"/>';
-const FIGURES = docxOf([
-  paragraph(["The plant makes 10", run("6", RAISED), " units."]),
-  paragraph([
-    "The fee is EUR 900",
-    run("1", RAISED),
-    " and ",
-    run("not 700", "<w:strike/>"),
-    " due.",
-  ]),
-]);
+const withFigures = (raised: string, struck: string, styles = "") =>
+  docxOf(
+    [
+      paragraph(["The plant makes 10", run("6", raised), " units."]),
+      paragraph(["The fee is EUR 900", run("1", raised), " and ", run("not 700", struck), " due."]),
+    ],
+    { styles },
+  );
+const FIGURES = withFigures(RAISED, "<w:strike/>");
+const characterStyle = (id: string, properties: string) =>
+  `<w:style w:type="character" w:styleId="${id}"><w:name w:val="${id}"/><w:rPr>${properties}</w:rPr></w:style>`;
+// Programs that compare contracts strike out what was deleted by a style.
+const STYLED_FIGURES = withFigures(
+  '<w:rStyle w:val="Mark"/>',
+  '<w:rStyle w:val="Deletion"/>',
+  characterStyle("Mark", RAISED) + characterStyle("Deletion", "<w:dstrike/>"),
+);
 
-test("raised figures and struck-out words are read and found as a person sees them", async () => {
-  const { use } = toolsOn(FIGURES);
+test.each([
+  ["their own formatting", FIGURES],
+  ["styles", STYLED_FIGURES],
+])("figures raised and words struck out by %s are read and found so", async (_, document) => {
+  const { use } = toolsOn(document);
   const [units, fee] = [
     "> The plant makes 10⁶ units.",
     "> The fee is EUR 900¹ and ~~not 700~~ due.",

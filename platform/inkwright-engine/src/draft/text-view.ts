@@ -2,8 +2,9 @@ import { formatRange, formattingChange } from "../edits/formatting.ts";
 import { globalPattern } from "../edits/replace.ts";
 import { type Edited, insertText, replaceRange } from "../edits/text.ts";
 import { extentOf, textBoxesOf } from "../model/drawings.ts";
-import { formattingOf } from "../model/formatting.ts";
+import { formattingOf, marksOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
+import { lookOf, runLayers } from "../model/look.ts";
 import { isFormula, type Piece, piecesOf, plainTextOf, type TextRange } from "../model/pieces.ts";
 import { noteOf } from "../model/stories.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
@@ -33,13 +34,15 @@ export function textViewOf(
   }
 
   const view: TextView = {
-    inlines: () =>
-      piecesOf(current())
+    inlines() {
+      const paragraph = current();
+      return piecesOf(paragraph)
         .filter(({ type }) => type !== null)
         .map((piece) => ({
           range: { begin: piece.begin, end: piece.end },
-          inline: inlineOf(workspace, piece, containerOf),
-        })),
+          inline: inlineOf(workspace, paragraph, piece, containerOf),
+        }));
+    },
     getPlainText(range) {
       const { begin, end } = checked(current(), range);
       return plainTextOf(current()).slice(begin, end);
@@ -99,19 +102,27 @@ function checked(paragraph: XmlElement, range: TextRange | undefined): TextRange
   );
 }
 
-function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMaker): Inline {
+function inlineOf(
+  workspace: Workspace,
+  paragraph: XmlElement,
+  piece: Piece,
+  containerOf: ContainerMaker,
+): Inline {
   const type = piece.type!;
   const plainText = () => piece.text;
-  const formatting = () => formattingOf(child(piece.run, "w:rPr"));
+  const direct = child(piece.run, "w:rPr");
+  const formatting = () => formattingOf(direct);
+  const marks = () => marksOf(runLayers(lookOf(workspace.structure), paragraph, direct), direct);
   switch (type) {
     case "image":
-      return { type, plainText, formatting, extent: () => extentOf(piece.element) };
+      return { type, plainText, formatting, marks, extent: () => extentOf(piece.element) };
     case "shape": {
       const boxes = isFormula(piece) ? [formulaBox(piece.element)] : textBoxesOf(piece.element);
       return {
         type,
         plainText,
         formatting,
+        marks,
         extent: () => extentOf(piece.element),
         text: () => (boxes.length > 0 ? readAsOne(boxes.map(containerOf)) : null),
       };
@@ -123,11 +134,12 @@ function inlineOf(workspace: Workspace, piece: Piece, containerOf: ContainerMake
         type,
         plainText,
         formatting,
+        marks,
         content: () => containerOf(note() ?? element(`w:${type}`)),
       };
     }
     default:
-      return { type, plainText, formatting };
+      return { type, plainText, formatting, marks };
   }
 }
 

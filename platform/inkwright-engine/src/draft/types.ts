@@ -2,7 +2,7 @@ import type { DecisionResult } from "../edits/decisions.ts";
 import type { TableSize } from "../edits/tables.ts";
 import type { Comment } from "../model/comments.ts";
 import type { Extent } from "../model/drawings.ts";
-import type { Formatting } from "../model/formatting.ts";
+import type { Formatting, TextMarks } from "../model/formatting.ts";
 import type { ListKind } from "../model/numbering.ts";
 import type { StoryKind } from "../model/parts.ts";
 import type { InlineType, TextRange } from "../model/pieces.ts";
@@ -171,7 +171,12 @@ export interface TextView {
 }
 
 /** An item of a paragraph, as it was when `inlines` listed it. */
-export type Inline = { plainText(): string; formatting(): Formatting } & (
+export type Inline = {
+  plainText(): string;
+  formatting(): Formatting;
+  /** What its own formatting or its styles do to the meaning of its text. */
+  marks(): TextMarks;
+} & (
   | { type: "image"; extent(): Extent }
   | { type: "shape"; extent(): Extent; text(): Container | null }
   | { type: "footnote" | "endnote"; content(): Container }

@@ -2,7 +2,7 @@ import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import { cellSidesOf, type PlacedCell, type TableLayout } from "../edits/table-layout.ts";
 import { fillOf, type Rgb, rgbOf } from "../model/colors.ts";
 import { type FontKind, fontKindOf, lineHeightOf } from "../model/fonts.ts";
-import { HIGHLIGHT_COLORS } from "../model/formatting.ts";
+import { figureHeightIn, HIGHLIGHT_COLORS, isStruckOutIn } from "../model/formatting.ts";
 import {
   attributeIn,
   isOnIn,
@@ -104,14 +104,8 @@ export function emphasisIn(layers: Layers) {
     bold: isOnIn(layers, isComplex ? "w:bCs" : "w:b"),
     italic: isOnIn(layers, isComplex ? "w:iCs" : "w:i"),
     underline: (valueIn(layers, "w:u") ?? "none") !== "none",
-    strikeout: isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike"),
+    strikeout: isStruckOutIn(layers),
   };
-}
-
-/** Whether text with these `w:rPr` layers is raised or lowered. */
-export function figureHeightIn(layers: Layers): FigureHeight | undefined {
-  const value = valueIn(layers, "w:vertAlign");
-  return value === "superscript" || value === "subscript" ? value : undefined;
 }
 
 /** The look of text with these `w:rPr` layers. */

@@ -8,7 +8,7 @@ import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import { withSymbols } from "../model/fonts.ts";
-import { formattingOf } from "../model/formatting.ts";
+import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
@@ -21,14 +21,7 @@ import { headingLevelOf, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, descendant, type XmlElement } from "../xml/tree.ts";
-import {
-  cellLookOf,
-  emphasisIn,
-  figureHeightIn,
-  paragraphLookOf,
-  type TextLook,
-  textLookOf,
-} from "./looks.ts";
+import { cellLookOf, emphasisIn, paragraphLookOf, type TextLook, textLookOf } from "./looks.ts";
 import {
   addSpan,
   EMPHASES,
@@ -276,12 +269,6 @@ class OutlineReader {
 /** Whether a piece stands for the number of the note that it is in. */
 function isNoteMark(type: Piece["type"]): boolean {
   return type === "footnote/ref" || type === "endnote/ref";
-}
-
-/** Whether text is raised or lowered, be it only by its size and position. */
-function heightOf(layers: Layers, direct: XmlElement | undefined): Emphasis["verticalAlign"] {
-  const own = formattingOf(direct).verticalAlign;
-  return own === "superscript" || own === "subscript" ? own : figureHeightIn(layers);
 }
 
 /** The fills of the cells of nested tables aren't drawn. */

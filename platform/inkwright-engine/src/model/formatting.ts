@@ -1,4 +1,6 @@
+import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
+import { isOnIn, type Layers, valueIn } from "./layers.ts";
 import { fontSizeOf, propertyValue, switchOf } from "./properties.ts";
 
 /** The direct formatting of text. `null` means that the text says nothing, so its style decides. */
@@ -65,4 +67,32 @@ function verticalAlignOf(properties: XmlElement | undefined): Formatting["vertic
   const offset = Number(propertyValue(properties, "w:position") ?? 0);
   if (!offset || !child(properties, "w:sz")) return null;
   return offset > 0 ? "superscript" : "subscript";
+}
+
+/** Whether text with these `w:rPr` layers is struck out. */
+export function isStruckOutIn(layers: Layers): boolean {
+  return isOnIn(layers, "w:strike") || isOnIn(layers, "w:dstrike");
+}
+
+/** Whether text with these `w:rPr` layers is raised or lowered. */
+export function figureHeightIn(layers: Layers): FigureHeight | undefined {
+  const value = valueIn(layers, "w:vertAlign");
+  return value === "superscript" || value === "subscript" ? value : undefined;
+}
+
+/** What formatting does to the meaning of a text. */
+export interface TextMarks {
+  isStruckOut: boolean;
+  height: FigureHeight | undefined;
+}
+
+/** The marks of text with these `w:rPr` layers, of which `direct` is its own. */
+export function marksOf(layers: Layers, direct: XmlElement | undefined): TextMarks {
+  return { isStruckOut: isStruckOutIn(layers), height: heightOf(layers, direct) };
+}
+
+/** As `figureHeightIn`, for text that may be raised only by its own size and position. */
+export function heightOf(layers: Layers, direct: XmlElement | undefined): FigureHeight | undefined {
+  const own = verticalAlignOf(direct);
+  return own === "superscript" || own === "subscript" ? own : figureHeightIn(layers);
 }
