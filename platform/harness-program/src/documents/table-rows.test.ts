@@ -44,6 +44,30 @@ test.each([
     columns: ["", "Paket | bis 2 kg | bis 5 kg"],
   },
   {
+    name: "headings may be days above words",
+    rows: [
+      ["Name", "Mon 9", "Tue 10"],
+      ["Berg", "late", ""],
+    ],
+    columns: ["", "Name | Mon 9 | Tue 10"],
+  },
+  {
+    name: "headings may be dates with slashes",
+    rows: [
+      ["Assets", "12/31/26", "12/31/25"],
+      ["Cash", "900", "950"],
+    ],
+    columns: ["", "Assets | 12/31/26 | 12/31/25"],
+  },
+  {
+    name: "headings may name the rate of a tax",
+    rows: [
+      ["Item", "Net", "VAT 20 %", "Gross"],
+      ["Lamp", "100.00", "20.00", "120.00"],
+    ],
+    columns: ["", "Item | Net | VAT 20 % | Gross"],
+  },
+  {
     name: "amounts whose currency stands only in the first row are no headings",
     rows: [
       ["Rent", "CHF 900", "CHF 950"],
@@ -80,6 +104,17 @@ test.each([
     name: "the title of the first section is no heading of the others",
     rows: [["Item", "2025"], ["North"], ["Flats", "900"], ["South"], ["Land", "700"]],
     columns: ["", undefined, "Item | 2025", undefined, "Item | 2025"],
+  },
+  {
+    name: "the title of a section may have empty cells beside it",
+    rows: [
+      ["Item", "2025"],
+      ["North", ""],
+      ["Flats", "900"],
+      ["South", ""],
+      ["Land", "700"],
+    ],
+    columns: ["", "Item | 2025", "Item | 2025", "Item | 2025", "Item | 2025"],
   },
 ])("$name", ({ rows, columns }) => {
   expect(rowContexts(rows).map((context) => context.columns)).toEqual(columns);

@@ -13,14 +13,17 @@ const LONGEST_ROW = 1000;
 
 const MOST_HEADING_ROWS = 3;
 
-/** A figure that neither names its column, as "Q1 (6)", "1st run", "IC 708" and "Price from 10" do, nor is a year or in a date. */
+/**
+ * A figure that neither names its column, as "Q1 (6)", "1st run", "IC 708", "VAT 20 %" and "Price from 10" do, nor is
+ * a year or in a date.
+ */
 const AMOUNT =
-  /^(?!\d+(?:st|nd|rd|th)\b|[A-Z]{1,2} \d+$|\p{L}\d)(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
+  /^(?!\d+(?:st|nd|rd|th)\b|[A-Z]{1,2} \d+$|\p{L}+ [\d.,]+\s?%$|\p{L}\d)(?!.*(?:\p{L}{4}|(?<!\d)(?:19|20)\d\d(?!\d))).*(?<![\p{L}\d])\d/su;
 
 /** The fewest figures in equal steps that surely name their columns, as "50 m", "100 m" and "150 m" do. */
 const LEAST_STEPS = 3;
-/** "Up to 5 kg", "< 30", "10–49" or "50+", but not "CHF 900", "-3.00" or a figure with tracked changes. */
-const LIMIT = /^(?!\p{Lu}{3}\s?[\d.,'’]+$)(?!.*\{(?:\+\+|--)).*(?:[\p{L}<>≤≥]|\d\s?[-–+])/su;
+/** "Up to 5 kg", "< 30", "10–49", "50+" or "25/26", but not "CHF 900", "-3.00" or a figure with tracked changes. */
+const LIMIT = /^(?!\p{Lu}{3}\s?[\d.,'’]+$)(?!.*\{(?:\+\+|--)).*(?:[\p{L}<>≤≥]|\d\s?[-–+/])/su;
 
 /** The cells of a row on one line, with a "|" between them, also around an empty one. */
 export function rowText(cells: readonly string[]): string {
@@ -51,7 +54,8 @@ function headingCountOf(rows: readonly (readonly string[])[]): number {
     return amounts.length > 0 && !(isFirst && areHeadings());
   });
   if (firstAmounts >= 0) {
-    const isTitle = (row: readonly string[] | undefined) => row?.length === 1;
+    const isTitle = ([title, ...others]: readonly string[] = []) =>
+      Boolean(title) && others.every((cell) => !cell);
     // The title of the first section isn't a heading of the others.
     const hasSections = isTitle(rows[firstAmounts - 1]) && rows.slice(firstAmounts).some(isTitle);
     return Math.min(hasSections ? firstAmounts - 1 : firstAmounts, MOST_HEADING_ROWS);
@@ -82,7 +86,7 @@ function areLimits(row: readonly string[], below: readonly (readonly string[])[]
       const figures = below.map((cells) => cells[place] ?? "").filter((cell) => /\d/.test(cell));
       const form = withoutFigures(row[place]!);
       const isOther = figures.every((cell) => withoutFigures(cell) !== form);
-      return LIMIT.test(row[place]!) && figures.length > 0 && isOther;
+      return LIMIT.test(row[place]!) && isOther;
     })
   );
 }
