@@ -1280,3 +1280,55 @@ test.each([
     "Sites 2",
   ]);
 });
+
+test("figures that grow to the right above prices are headings, such as quantities, sizes and times", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 200],
+    ["right", 330],
+    ["right", 430],
+    ["right", 530],
+  ];
+  const rows = [
+    { cells: ["T-shirt", "S–XL", "14.90", "12.90", "10.50"] },
+    { cells: ["Cap", "one size", "9.50", "on request", "6.90"] },
+  ];
+  const scales: [headings: Row[], read: string][] = [
+    [
+      [
+        { cells: ["", "", "1–9", "10–49"] },
+        { cells: ["Product", "Size", "pcs", "pcs", "50+ pcs"] },
+      ],
+      "Product | Size | 1–9 pcs | 10–49 pcs | 50+ pcs",
+    ],
+    [
+      [
+        { cells: ["Product", "Size", "1–9", "10–49", "50+ pcs"] },
+        { cells: ["", "", "pcs", "pcs"] },
+      ],
+      "Product | Size | 1–9 pcs | 10–49 pcs | 50+ pcs",
+    ],
+    [
+      [{ cells: ["Product", "Size", "1-24", "25-99", "100+"] }],
+      "Product | Size | 1-24 | 25-99 | 100+",
+    ],
+    [[{ cells: ["", "Size", "36", "38", "40"] }], "| Size | 36 | 38 | 40"],
+    [[{ cells: ["", "", "8:00", "12:00", "18:00"] }], "| | 8:00 | 12:00 | 18:00"],
+  ];
+  for (const [headings, read] of scales) {
+    const near = headings.map((row, at) => (at > 0 ? { ...row, step: 11 } : row));
+    expect((await shownOf([...near, ...rows], columns)).slice(-3)).toEqual([
+      `(${read})`,
+      ...rows.map(({ cells }) => cells.join(" | ")),
+    ]);
+  }
+  const counts = [
+    ["Cap", "one size", "3", "12", "40"],
+    ["Shirt", "XL", "8", "2", "5"],
+  ];
+  const shown = await shownOf(
+    counts.map((cells) => ({ cells })),
+    columns,
+  );
+  expect(shown, "Amounts may grow by chance").toEqual(counts.map((cells) => cells.join(" | ")));
+});

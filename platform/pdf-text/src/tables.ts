@@ -20,6 +20,7 @@ import {
   readsOn,
 } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
+import { isOfAmounts } from "./scales.ts";
 import { type Cells, cutAtGaps, inColumns, MAX_COLUMNS, type Row } from "./table-columns.ts";
 import { withTurnedHeadings } from "./turned-headings.ts";
 
@@ -123,19 +124,19 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
     }
     if (row === PARAGRAPH) continue;
     if (open && isSentenceBelow(row, above, open)) open = undefined;
-    const isOfAmounts = hasAmounts(row);
+    const hasOwnAmounts = isOfAmounts(rows, index);
     const isNextTable =
-      open?.hasAmounts && !isOfAmounts && areHeadings(row, above, rows[index + 1]);
+      open?.hasAmounts && !hasOwnAmounts && areHeadings(row, above, rows[index + 1]);
     if (isNextTable) open = undefined;
     // Headings that nearly touch are still one piece.
     if (!open && (row.length > 1 || partsOf(row[0]!).length > 2)) {
-      open = { start: index, end: index, hasAmounts: isOfAmounts, left: Infinity };
+      open = { start: index, end: index, hasAmounts: hasOwnAmounts, left: Infinity };
       stretches.push(open);
     }
     if (open) open.left = Math.min(open.left, row[0]!.left);
     if (!open || isTitle(row) || isPageNumber(row)) continue;
     open.end = index + 1;
-    open.hasAmounts ||= isOfAmounts;
+    open.hasAmounts ||= hasOwnAmounts;
   }
   return stretches.filter(({ start, end }) => end - start > 1 && end - start <= MAX_ROWS);
 }
@@ -220,7 +221,7 @@ function areAbove(parts: readonly Piece[], cells: Row = []): boolean {
 
 /** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */
 function letterheadCount(rows: readonly Row[]): number {
-  const firstAmounts = rows.findIndex(hasAmounts);
+  const firstAmounts = rows.findIndex((_, at) => isOfAmounts(rows, at));
   const end = rows.slice(0, Math.max(0, firstAmounts)).findLastIndex((row) => !isTitle(row)) + 1;
   const start = rows.slice(0, end).findLastIndex((_, at) => at > 0 && isSetApart(rows, at));
   const cellCount = (part: readonly Row[]) =>
@@ -257,7 +258,7 @@ function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | un
 
 /** How many rows of headings a table begins with. They have no amounts, and often a font of their own. */
 function headingCountOf(rows: readonly Row[]): number {
-  const firstAmounts = rows.findIndex(hasAmounts);
+  const firstAmounts = rows.findIndex((_, at) => isOfAmounts(rows, at));
   const end = Math.min(firstAmounts < 0 ? rows.length : firstAmounts, MAX_HEADING_ROWS);
   const otherFont = rows.findIndex((row) => isTitle(row) || fontOf(row) !== fontOf(rows[0]!));
   let count =

@@ -138,19 +138,18 @@ function isBelowHeadings(lines: readonly Line[], index: number): boolean {
 function isRowWithAmounts(line: Line, index: number, lines: readonly Line[]): boolean {
   const [first, ...others] = line;
   if (others.length === 0 || others.length >= MAX_COLUMNS) return false;
-  // In a narrow column, "01/03/" stands above "2026".
-  const isBroken = lines[index - 1]?.[0]?.text.endsWith("/");
   const isFigure = (piece: Piece) => hasFigures([piece]) && !goesOn(piece, index, lines);
-  return (isYearOrDate(first!) && !isBroken) || others.some(isFigure);
+  return (isYearOrDate(first!) && isFigure(first!)) || others.some(isFigure);
 }
 
-/** Whether a figure is the second line of a cell, as "12.50" below "CHF" or "10" below "Price from". */
+/** Whether a figure is the second line of a cell, as "12.50" below "CHF", or "2026" below "01/03/". */
 function goesOn(figure: Piece, index: number, lines: readonly Line[]): boolean {
   const above = lines
     .slice(Math.max(0, index - 2), index)
     .flat()
     .find(({ last }) => last === figure.first - 1);
-  if (!above || hasFigures([above]) || !overlap(above, figure)) return false;
+  if (!above || !overlap(above, figure)) return false;
+  if (hasFigures([above]) && !/\d[-–/]$/.test(above.text)) return false;
   return figure.baseline - above.baseline < MAX_LINE_STEP * figure.size;
 }
 
