@@ -626,6 +626,28 @@ test("an address and a date above a table aren't its headings", async () => {
   expect((await shownOf(rows, STATEMENT)).slice(2, 4)).toEqual([headings, `(${headings})`]);
 });
 
+test("the customer and the dates above an invoice's items aren't their headings", async () => {
+  const pairs: Column[] = [
+    ["left", 60],
+    ["left", 150],
+    ["left", 300],
+    ["left", 390],
+  ];
+  const above: Row[] = [
+    { cells: ["Customer", "Blue Door Bakery", "Invoice date", "4 November 2026"], columns: pairs },
+    { cells: ["Reference", "PO 7781", "Due date", "4 December 2026"], columns: pairs },
+  ];
+  const items: Row[] = [
+    { cells: ["Desk lamp", "", "2", "49.90", "99.80"] },
+    { cells: ["Shipping", "", "", "", "6.90"] },
+  ];
+  const headings = { cells: ["Description", "", "Quantity", "Price", "Amount"] };
+  for (const own of [{ isBold: true }, { step: 34 }]) {
+    const shown = await shownOf([...above, { ...headings, ...own }, ...items], STATEMENT);
+    expect(shown.at(-3)).toMatch(/^\(Description \|.* Quantity \| Price \| Amount\)$/);
+  }
+});
+
 test("what amounts are counted in is part of their headings", async () => {
   const rows = [
     { cells: ["", "Note", "2025", "2024"] },

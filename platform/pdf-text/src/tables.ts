@@ -219,23 +219,29 @@ function areAbove(parts: readonly Piece[], cells: Row = []): boolean {
   );
 }
 
-/** How many rows stand above a table's headings, apart from them and with fewer cells, as a letterhead does. */
+/** How many rows stand above a table's headings and apart from them, as a letterhead or an invoice's date does. */
 function letterheadCount(rows: readonly Row[]): number {
   const firstAmounts = rows.findIndex((_, at) => isOfAmounts(rows, at));
-  const end = rows.slice(0, Math.max(0, firstAmounts)).findLastIndex((row) => !isTitle(row)) + 1;
-  const start = rows.slice(0, end).findLastIndex((_, at) => at > 0 && isSetApart(rows, at));
-  const cellCount = (part: readonly Row[]) =>
-    part.reduce((most, { length }) => Math.max(most, length), 0);
-  const [above, count] = [cellCount(rows.slice(0, start)), cellCount(rows.slice(start, end))];
-  return above > 1 && above < count ? start : 0;
+  const label = rows[firstAmounts]?.[0];
+  // Headings of several columns stand above others, but none above the labels. A date begins the upper line of a row.
+  const isWhole = (row: Row) =>
+    !isTitle(row) && row[0]!.left < label!.right && !hasFigures(row.slice(0, 1));
+  const start = rows
+    .slice(0, Math.max(0, firstAmounts))
+    .findLastIndex((row, at) => at > 0 && isWhole(row) && isSetApart(rows, at));
+  return rows.slice(0, Math.max(0, start)).some(isWhole) ? start : 0;
 }
 
-/** Whether a row stands below a title, other than one beside it, or between an empty line and a ruled one. */
+/** Whether a row is below a title and has more cells than what is above that, is apart, or has a font of its own. */
 function isSetApart(rows: readonly Row[], at: number): boolean {
   const [above, row, below] = rows.slice(at - 1, at + 2) as [Row, Row, Row];
-  if (isTitle(above)) return row.some((piece) => overlap(piece, above[0]!));
-  const isRuled = /^[-=_]{5,}$/.test(below[0]!.text);
-  return isRuled && isNearer(below, row, above);
+  if (isTitle(above))
+    return (
+      row.some((piece) => overlap(piece, above[0]!)) &&
+      rows.slice(0, at).every(({ length }) => length < row.length)
+    );
+  const font = fontOf(row);
+  return isNearer(below, row, above) || (font !== fontOf(above) && font !== fontOf(below));
 }
 
 function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
