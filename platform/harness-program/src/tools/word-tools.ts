@@ -14,7 +14,10 @@ const propose = opt(
   str({ minLength: 1, description: `The name to work under; "${DEFAULT_AUTHOR}" by default.` }),
 );
 const untracked = opt(
-  bool({ description: "Changes the text outright. Only when the person asked for no tracking." }),
+  bool({
+    description:
+      "Changes the text outright. Only when the person asked for no tracking, or in a copy that becomes a new letter or form.",
+  }),
 );
 
 /** The agent's tools for Word documents, besides reading and searching. */
