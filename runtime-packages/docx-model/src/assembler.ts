@@ -74,6 +74,7 @@ export class Assembler {
           pointer: cell.pointer,
           row: rowIndex,
           column,
+          ...(cell.span > 1 && { span: cell.span }),
           blocks: this.blocks(cell.blocks),
           ...tracked(this.placed(cell.pointer), []),
           revisions: [],

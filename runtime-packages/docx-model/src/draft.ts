@@ -90,7 +90,8 @@ export interface DraftParagraph {
 /** A live table. */
 export interface DraftTable {
   type: "table";
-  rows(): { cells(): Container[] }[];
+  /** `spans` tells how many of the table's columns each cell takes. */
+  rows(): { cells(): Container[]; spans(): number[] }[];
   /** Inserts a row that looks like its neighbours, with a text for each cell, or each that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
   removeRow(at: number): void;

@@ -116,6 +116,8 @@ export interface TableCell extends Tracking {
   pointer: string;
   row: number;
   column: number;
+  /** How many of the table's columns it takes, if several. */
+  span?: number;
   blocks: Block[];
   revisions: BlockRevision[];
 }

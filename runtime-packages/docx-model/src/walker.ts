@@ -27,7 +27,7 @@ export interface WalkedTable {
   kind: "table";
   pointer: string;
   story: Story;
-  rows: { pointer: string; cells: { pointer: string; blocks: WalkedBlock[] }[] }[];
+  rows: { pointer: string; cells: { pointer: string; span: number; blocks: WalkedBlock[] }[] }[];
 }
 
 /** A walked paragraph or table. */
@@ -81,9 +81,11 @@ export class Walker {
   table(table: DraftTable, pointer: string, story: Story): WalkedTable {
     const rows = table.rows().map((row, rowIndex) => {
       const rowPointer = `${pointer}/rows/${rowIndex}`;
+      const spans = row.spans();
       const cells = row.cells().map((cell, cellIndex) => {
         const at = `${rowPointer}/cells/${cellIndex}`;
-        return { pointer: at, blocks: this.blocks(cell, story, (k) => `${at}/elements/${k}`) };
+        const blocks = this.blocks(cell, story, (k) => `${at}/elements/${k}`);
+        return { pointer: at, span: spans[cellIndex]!, blocks };
       });
       return { pointer: rowPointer, cells };
     });

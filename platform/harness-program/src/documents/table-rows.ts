@@ -30,17 +30,33 @@ export function rowText(cells: readonly string[]): string {
   return cells.join(" | ").replace(/\s+/g, " ").trim();
 }
 
-/** For each row of a table, what its cells need to be understood. */
-export function rowContexts(rows: readonly (readonly string[])[]): RowContext[] {
+/**
+ * For each row of a table, what its cells need to be understood. `spans` tells how many columns each cell takes, if
+ * some take several.
+ */
+export function rowContexts(
+  rows: readonly (readonly string[])[],
+  spans: readonly (readonly number[])[] = [],
+): RowContext[] {
   const texts = rows.map(rowText);
   const headingCount = headingCountOf(rows);
-  const headings = texts.slice(0, headingCount).filter(hasWords).join(" / ");
+  const headings = rows
+    .slice(0, headingCount)
+    .map((cells, index) => rowText(aboveColumns(cells, spans[index])))
+    .filter(hasWords)
+    .join(" / ");
   const columns = headings.length <= LONGEST_ROW ? headings : "";
   return rows.map((cells, index) => {
     const row = texts[index]!;
     if (cells.length < 2 || !hasWords(row) || row.length > LONGEST_ROW) return {};
     return { row, columns: index < headingCount ? "" : columns };
   });
+}
+
+/** The headings of a row, with a merged one above each of its columns. A title stands above all of them. */
+function aboveColumns(cells: readonly string[], spans: readonly number[] = []): readonly string[] {
+  if (cells.length === 1) return cells;
+  return cells.flatMap((cell, place) => Array<string>(spans[place] ?? 1).fill(cell));
 }
 
 const hasWords = (text: string) => /[\p{L}\d]/u.test(text);

@@ -94,7 +94,8 @@ export function indexWord(
       }),
     );
     const shownRows = rows.map((cells) => cells.map(({ shown, text }) => shown ?? text));
-    const contexts = rowContexts(shownRows);
+    const spans = (block as TableBlock).rows.map((row) => row.cells.map(({ span = 1 }) => span));
+    const contexts = rowContexts(shownRows, spans);
     const cells = rows.flatMap((row, at) => row.map((cell) => ({ ...cell, ...contexts[at] })));
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
     return { ...own, shown: shownRows.map(rowText).join("\n"), revisions, cells };

@@ -386,6 +386,18 @@ test("cells are found with their row and headings, also by words that stand in s
   ]);
 });
 
+test("a merged heading stands above each of its columns", async () => {
+  const merged = (year: string) => `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph(year)}`;
+  const rows = [
+    ["", merged("2026"), merged("2025")],
+    ["Buildings", "", "312,400", "", "340,150"],
+  ];
+  const { use } = toolsOn(docxOf(table(rows)));
+  expect(await use("grep", { pattern: "Buildings" })).toContain(
+    "\n(columns: | 2026 | 2026 | 2025 | 2025)\n(row: Buildings | | 312,400 | | 340,150)\n",
+  );
+});
+
 test("tick boxes are read as those of a PDF form, and are ticked by writing them so", async () => {
   const { use, idOf } = toolsOn(docxOf([paragraph("☐ Cats ☑ Dogs"), paragraph("☐ Birds")]));
   expect(withoutIds(await use("read"))).toContain("> [ ] Cats [x] Dogs\n> [ ] Birds");
