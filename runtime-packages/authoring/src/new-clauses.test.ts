@@ -273,6 +273,25 @@ const CONTRACTS = {
     [paragraph("The scope is wide.", '<w:spacing w:after="240"/>'), item("The rent is low.")],
     { numbering: NUMBERING },
   ],
+  numberedSections: [
+    [
+      item("Rent"),
+      item("It is low.", 1),
+      item("in winter;", 2),
+      item("Law"),
+      item("It is old.", 1),
+    ],
+    { numbering: numbering(["decimal", "§ %1"], ["decimal", "(%2)"], ["lowerLetter", "%3)"]) },
+  ],
+  textBelowInnerHeadings: [
+    [
+      paragraph("Scope", styled("Art")),
+      paragraph("Work", styled("Sec")),
+      paragraph("It is hard.", '<w:jc w:val="both"/>'),
+      paragraph("They have signed it.", '<w:spacing w:before="900"/>'),
+    ],
+    { styles: style("Art", 1) + style("Sec", 2) },
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [
     [paragraph("Tools"), listItem("broom", 2), paragraph("End"), paragraph("Date")],
@@ -467,6 +486,15 @@ test.each<
     ["It is wide"],
   ]),
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
+  ["numberedSections", "old", "a) in Wales;", ["§ 2(1)(a) in Wales;"], ["winter"]],
+  [
+    "numberedSections",
+    "old",
+    "§ 2(2) Leeds has a court.\n§ 2(2)(a) in summer;",
+    ["§ 2(2) Leeds has a court.", "§ 2(2)(a) in summer;"],
+    ["low", "winter"],
+  ],
+  ["textBelowInnerHeadings", "hard", "# Pay\nIt is low.", ["Pay", "It is low."], ["Scope", "hard"]],
   ["dashes", "End", "- mop", ["–\tmop"], ["broom"]],
   [
     "titles",

@@ -8,6 +8,7 @@ import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import { liveTextOf, plainTextOf } from "../model/pieces.ts";
+import { propertyValue } from "../model/properties.ts";
 import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -26,13 +27,14 @@ const MAY_BE_NUMBERED =
   /^\s*(?:\{#|(?:\p{L}+\.?\s|§+\s?)?\(?(?:\d|\p{L}{1,6}[.()-]|[IVXL]+(?:\s|$)))/u;
 
 /**
- * What opens a sentence about another clause: "§ 2 Abs. 1 applies", "Article 3(1) applies", "(a) and (b) apply"; not
+ * What opens a sentence about another clause: "§ 2 Abs. 1 applies", "(a) and (b) apply"; not
  * "II. I agree".
  */
 const REFERENCE =
-  /^\s*(?:(?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:[(,]|\s+(?:\p{Ll}|\p{L}+\.?\s\d))|\S{0,9}\(\w{1,4}\)\s\p{L}{1,4}\s\S{0,9}\(\w{1,4}\)\s)/u;
-/** The same, if that clause exists. "2.2(b) his heirs;" may also be a new one. */
-const REFERENCE_TO_POINT = /^\s*\d[\d.]*\s?(?:\(\w{1,4}\))+\s+\p{Ll}/u;
+  /^\s*(?:(?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)(?:\s+\p{Ll}|(?:\(\w{1,4}\))*(?:,|\s+\p{L}+\.?\s\d))|\S{0,9}\(\w{1,4}\)\s\p{L}{1,4}\s\S{0,9}\(\w{1,4}\)\s)/u;
+/** The same, such as "Article 3(1) applies", if that clause exists. "2.2(b) his heirs;" may also be a new one. */
+const REFERENCE_TO_POINT =
+  /^\s*(?:\p{L}{2,}\.?\s|§+\s?)?(?:\d[\d.]*|[IVXL]+)\s?(?:\(\w{1,4}\))+\s+\p{Ll}/u;
 
 /**
  * Finds the paragraph from whose number a new text goes on at a position: the text opens with the next one,
@@ -131,7 +133,8 @@ function continuationIn(
   const isOfLevels = listOf(first) !== undefined && !isAlike(first);
   const other = others.find((each) => listOf(each) === listOf(first) && isAlike(each));
   const place = (isOfLevels && other) || first;
-  if (place.replaces && REFERENCE_TO_POINT.test(text) && isRunningText(text)) return null;
+  const isOfAnother = [first, ...others].every(({ replaces }) => replaces);
+  if (isOfAnother && REFERENCE_TO_POINT.test(text) && isRunningText(text)) return null;
   return { ...place, replaces: place.replaces && !isOfInnerList(container, place.typed) };
 }
 
@@ -197,13 +200,14 @@ function typedPointAt(
   return null;
 }
 
-/** How much the signs of two numbers differ: not at all, by an opening bracket, or more. */
+/** How much the signs of two numbers differ, apart from 02 and 2: not at all, by an opening bracket, or more. */
 function differenceOf(one: string, other: string): 0 | 1 | 2 {
   const [a = "", b = ""] = [one, other].map((number) =>
     number
       .trim()
       .replace(/^\{#(.*)\}$/s, "$1")
-      .replace(/\.$/, ""),
+      .replace(/\.$/, "")
+      .replace(/(?<!\d)0+(?=\d)/g, ""),
   );
   if (a === b) return 0;
   return a.replace(/^\(/, "") === b.replace(/^\(/, "") ? 1 : 2;
@@ -246,12 +250,25 @@ function* numbersAt(
   const numberOf = counterAt(state, container, at);
   const items = blocks.map((block) => (numbers.has(block.key) ? itemOf(block) : null));
   const waysToWrite: WaysToWrite = (number, place, beside = place.from) => {
+    const { numId, level, list } = items[beside]!;
+    const isAround = (item?: ListItem | null) => item?.numId === numId && item.level <= level;
     const peer = blocks
       .slice(0, beside + 1)
-      .findLast(({ key }, at) => known.has(key) && items[at]?.numId === items[beside]?.numId);
-    if (!peer) return possibleOfList(number, place);
-    const asKnown = numberAsKnown(number, numbers.get(peer.key)!, known.get(peer.key)!);
-    return Array.from(new Set([number, asKnown])).flatMap((each) => possibleOfList(each, place));
+      .findLast(({ key }, at) => known.has(key) && isAround(items[at]));
+    const asKnown = peer && numberAsKnown(number, numbers.get(peer.key)!, known.get(peer.key)!);
+    const label = propertyValue(list.levels[place.depth]!.element, "w:lvlText") ?? "";
+    const written = [number, asKnown ?? number].flatMap((each) => [
+      each,
+      ...relativeTo(each, label),
+    ]);
+    return Array.from(new Set(written), (each) => ({
+      level: null,
+      typed: "",
+      replaces: false,
+      restarts: false,
+      ...place,
+      number: each,
+    }));
   };
   /** For each list, the outermost level that was met on the way up. */
   const outermost = new Map<string, number>();
@@ -379,14 +396,10 @@ function numberAsKnown(number: string, now: string, known: string): string {
   });
 }
 
-/** "4.2(a)" is also written "(a)". */
-function possibleOfList(number: string, place: PlaceInList): Possible[] {
-  const [relative] = /(?<=.)\([^()]+\)$/.exec(number) ?? [];
-  return [number, relative].flatMap((each) =>
-    each
-      ? { level: null, typed: "", replaces: false, restarts: false, ...place, number: each }
-      : [],
-  );
+/** "4.2(a)" is also written "(a)", and "a)" where that is its label. */
+function relativeTo(number: string, label: string): string[] {
+  const [relative, last] = /(?<=.)\(([^()]+)\)$/.exec(number) ?? [];
+  return relative === undefined ? [] : [relative, label.replace(/%\d/, last!)];
 }
 
 function itemAt(item: ListItem, level: number): ListItem | undefined {

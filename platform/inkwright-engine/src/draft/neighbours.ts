@@ -93,18 +93,20 @@ function modelForTitle(place: WrittenPlace): Model | null {
  */
 function modelBelowTitle(place: WrittenPlace): Model | null {
   const { container, index, block } = place;
-  const held = container.blocklevels();
-  const title = held.slice(0, index).findLast(kindOf);
-  if (!title || !/^(?:title|heading|capitals)/.test(kindOf(title))) return null;
-  const above = kindOf(title);
+  const kinds = container.blocklevels().map(kindOf);
+  const above = kinds.slice(0, index).findLast(Boolean) ?? "";
+  if (!/^(?:title|heading|capitals)/.test(above)) return null;
   let upper = "";
-  const kindsBelow = held.map(kindOf).map((kind, at) => {
-    const isPeer = at !== index && upper === above;
+  const titles = kinds.map((kind) => {
+    const title = upper;
     upper = kind || upper;
-    return isPeer ? kind : "";
+    return title;
   });
-  const peer = (kind: string) => nearest(place, (_, at) => kindsBelow[at]!.startsWith(kind));
-  return isRunningText(textOf(block)) ? peer("text") : (peer("title") ?? peer("line"));
+  const peer = (kind: string, isAlike = (title: string) => title === above) =>
+    nearest(place, (_, at) => at !== index && kinds[at]!.startsWith(kind) && isAlike(titles[at]!));
+  if (!isRunningText(textOf(block))) return peer("title") ?? peer("line");
+  const isHeading = (title: string) => title.startsWith("heading");
+  return peer("text") ?? (isHeading(above) ? peer("text", isHeading) : null);
 }
 
 /** A line between two others, as in an address, looks like them. */
