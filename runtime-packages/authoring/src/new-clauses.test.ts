@@ -273,6 +273,10 @@ const CONTRACTS = {
     [paragraph("The scope is wide.", '<w:spacing w:after="240"/>'), item("The rent is low.")],
     { numbering: NUMBERING },
   ],
+  romanSections: [
+    [paragraph("Article II\tLaw", HEADING), paragraph("Section II.1\tEngland has courts.", INDENT)],
+    {},
+  ],
   numberedSections: [
     [
       item("Rent"),
@@ -486,6 +490,13 @@ test.each<
     ["It is wide"],
   ]),
   ["dashes", "broom", "– mop\n- rag", ["–\tmop", "–\trag"], ["broom", "broom"]],
+  [
+    "romanSections",
+    "courts",
+    "Section II.2 Wales has some.\nArticle III Costs\nSection III.1 They are low.",
+    ["Section II.2\tWales has some.", "Article III\tCosts", "Section III.1\tThey are low."],
+    ["courts", "Law", "courts"],
+  ],
   ["numberedSections", "old", "a) in Wales;", ["§ 2(1)(a) in Wales;"], ["winter"]],
   [
     "numberedSections",

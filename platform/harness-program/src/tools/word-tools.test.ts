@@ -665,6 +665,8 @@ test.each([
   ["1.2\tThe rent is low.", "The rent is high.", "1.2\tThe rent is high."],
   ["1.2\tThe rent is low.", "1.3 The rent is low.", "1.3\tThe rent is low."],
   ["1.2 The rent is low.", "The rent is high.", "1.2 The rent is high."],
+  ["A.2\tThe rent is low.", "The rent is high.", "A.2\tThe rent is high."],
+  ["A.2\tThe rent is low.", "A.3 The rent is low.", "A.3\tThe rent is low."],
   ["3.1.- Le loyer est bas.", "Le loyer est haut.", "3.1.- Le loyer est haut."],
   ["12.5 Stunden dauert es.", "Es dauert lange.", "Es dauert lange."],
   ["(a) cats;", "dogs;", "(a) dogs;"],

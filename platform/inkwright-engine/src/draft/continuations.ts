@@ -426,7 +426,7 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
 
 /** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
 const TYPED =
-  /^\s*((?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?|\p{Lu}{1,6}[.-](?=\d))?\(?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
+  /^\s*((?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?|\p{Lu}{1,6}[.-](?=\d))?\(?(?:[IVXL]{1,6}\.(?=\d))?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
 
 /** The parts of a number that is typed, as `TYPED` has them. */
 interface TypedNumber {
