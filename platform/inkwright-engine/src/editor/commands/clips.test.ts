@@ -401,6 +401,38 @@ test.each<EditorMode>(["edit", "review"])(
   },
 );
 
+test.each<EditorMode>(["edit", "review"])(
+  "figures go from cells into as many others in %s mode, if these are empty or selected",
+  async (mode) => {
+    const rows = [
+      ["Q1", "1", "2"],
+      ["Q2", "", ""],
+      ["Q3", "5", "6"],
+      ["Q4", "", ""],
+    ];
+    const { document, session, select, copy } = await sessionOn([table(rows)], undefined, mode);
+    const row = copy([1, 0], [2]);
+    select([4]);
+    session.run(pasteClip(row));
+    select([8], [7, 0]);
+    session.run(pasteClip(row));
+    await decideAll(document, "accept");
+    const filled = ["Q1", "1", "2", "Q2", "1", "2", "Q3", "1", "2", "Q4", "", ""];
+    expect((await textsOf(document)).slice(0, 12)).toEqual(filled);
+
+    const column = clipOfDocument(readPackage(docxOf([table([["7"], ["8"]])])));
+    select([8, 0], [8]);
+    session.run(pasteForeignClip(column));
+    await decideAll(document, "accept");
+    const both = filled.with(8, "7").with(11, "8");
+    expect((await textsOf(document)).slice(0, 12)).toEqual(both);
+    // Over another figure, or with too few cells below, it stays a table of its own.
+    select([10]);
+    session.run(pasteForeignClip(column));
+    expect((await markupOf(document)).match(/<tbl>/g)).toHaveLength(2);
+  },
+);
+
 test("rows move within a table that ends with a merged cell, and so does the row of that cell", async () => {
   const total = `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("total")}`;
   const { document, session, select, cut } = await sessionOn([

@@ -23,7 +23,7 @@ import { withNotesInBrackets, withNotesInOrder } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
-import { gridOf } from "../../edits/tables.ts";
+import { gridOf, tableOf } from "../../edits/tables.ts";
 import { type FormattedContent, isMarker } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
 import { documentOfOutline } from "../../formats/new-document.ts";
@@ -70,7 +70,7 @@ import {
   type XmlElement,
 } from "../../xml/tree.ts";
 import { type Clip, clipOfDocument, paragraphsWithin, withoutSection } from "./clips.ts";
-import { isWholeParagraph, withPropertiesOf } from "./deleting.ts";
+import { deleteSelection, isWholeParagraph, withPropertiesOf } from "./deleting.ts";
 import { isInBodyText, textWidthAt } from "./pages.ts";
 import { type Command, caretAt, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
 import { cellAt } from "./tables.ts";
@@ -237,10 +237,12 @@ function paste(
 ): Snapshot | undefined {
   if (!first) return undefined;
   const isAlone = others.length === 0;
+  const cells = isAlone ? first : rowOfCells(clip, [first, ...others]);
   const pasted =
     first.name === "w:p" && isAlone
       ? pasteParagraph(place, first, clip.startsWhole, joins, editing)
       : (isAlone && pasteRows(place, first, editing)) ||
+        (cells && pasteCells(place, cells, joins, editing)) ||
         pasteBlocks(place, { ...clip, blocks: [first, ...others] }, editing);
   return pasted && { ...pasted, state: withNotesInOrder(pasted.state) };
 }
@@ -322,13 +324,74 @@ function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Sn
     asInsertion(withWidthsOf(models.get(shapeOf(row)), row), editing),
   );
   const longer = mapWithin(place.table, (row) => (row === place.row ? [...rows, row] : row));
-  const isEmpty = paragraphsOf(place.row).every((each) => liveTextOf(each) === "");
-  const table = isEmpty ? deleteRows(longer, new Set([place.row.key]), editing) : longer;
+  const table = isEmpty(place.row) ? deleteRows(longer, new Set([place.row.key]), editing) : longer;
   const last = paragraphsOf(rows.at(-1)!).at(-1)!;
   return {
     state: updateElement(snapshot.state, place.table.key, () => table),
     selection: caretAt(last.key, plainTextOf(last).length),
   };
+}
+
+/**
+ * Puts the figures in a table's cells into those from the caret's on, each into its own. Nothing where these have text
+ * that isn't selected, where there are too few, or if a cell holds more than a paragraph.
+ */
+function pasteCells(
+  snapshot: Snapshot,
+  pasted: XmlElement,
+  joins: boolean,
+  editing: Editing,
+): Snapshot | undefined {
+  const emptied = deleteSelection(snapshot, editing, "backward");
+  const place = cellAt(emptied);
+  if (!place) return undefined;
+  const column = columnAt(place.row, place.cell);
+  const below = rowsOf(place.table).slice(rowsOf(place.table).indexOf(place.row));
+  const pairs = rowsOf(pasted).flatMap((row, index) => {
+    const cells = below[index] ? cellsOf(below[index]) : [];
+    const from = cells.findIndex((cell) => columnAt(below[index]!, cell) === column);
+    return cellsOf(row).map((source, offset) => ({ source, target: cells[from + offset] }));
+  });
+  const fits = pairs.every(
+    ({ source, target }) =>
+      target &&
+      [source, target].every(isSingle) &&
+      isEmpty(target) &&
+      blocksOf(source).every(({ name }, index) => name === "w:p" && index === 0),
+  );
+  if (!fits || pairs.length === 0) return undefined;
+  return pairs.reduce<Snapshot | undefined>((current, { source, target }) => {
+    const [paragraph] = paragraphsOf(target!);
+    const selection = caretAt(paragraph!.key, plainTextOf(paragraph!).length);
+    const content = contentOf(blocksOf(source)[0]!, joins);
+    return current && typeContent(content)({ state: current.state, selection }, editing);
+  }, emptied);
+}
+
+/** The pasted blocks in a table again, if each was copied from another cell of the same row. */
+function rowOfCells({ state, blocks }: Clip, pasted: XmlElement[]): XmlElement | undefined {
+  const place = cellAt({ state, selection: caretAt(blocks[0]!.key, 0) });
+  const keys = new Set(blocks.map(({ key }) => key));
+  const cells = (place ? cellsOf(place.row) : []).filter((cell) =>
+    paragraphsOf(cell).some(({ key }) => keys.has(key)),
+  );
+  const isEachAlone = cells.length === blocks.length && blocks.length === pasted.length;
+  return isEachAlone ? tableOf([pasted.map((each) => [each])]) : undefined;
+}
+
+/** The number of the grid column in which a cell of a row begins. */
+function columnAt(row: XmlElement, cell: XmlElement): number {
+  const cells = cellsOf(row);
+  return cells.slice(0, cells.indexOf(cell)).reduce((sum, each) => sum + columnsOf(each), 0);
+}
+
+/** Whether a cell is merged with none beside or above it. */
+function isSingle(cell: XmlElement): boolean {
+  return columnsOf(cell) === 1 && !continuesMerge(cell);
+}
+
+function isEmpty(block: XmlElement): boolean {
+  return paragraphsOf(block).every((each) => liveTextOf(each) === "");
 }
 
 /** A row whose cells are as wide as those of another one. Without one, they are as wide as their columns. */
