@@ -1,4 +1,5 @@
 import { Console } from "node:console";
+import { sep } from "node:path";
 import { text } from "node:stream/consumers";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
@@ -73,6 +74,8 @@ async function runJob(
   { models, validateMcpUrl }: ProgramOptions,
 ): Promise<void> {
   const { jobId, workdir: folder } = command;
+  // No thread starts in a folder that is gone, and a USB stick can't be ejected while a process is in it.
+  process.chdir(sep);
   const release = await store.lock(jobId);
   const session = await openSession(command, store, models);
   const server = new JobServer({

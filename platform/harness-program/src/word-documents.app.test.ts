@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { LiveDocumentCalls } from "@kyr/agent-protocol/live-document.ts";
 import { openInEditor, sdkHome } from "@kyr/authoring/testing/engines.ts";
@@ -98,4 +98,16 @@ test("the bundled program's scripts edit an open document, on top of the person'
   expect(await call("insert-block", { at: "end", text: "Dated." })).toMatch(
     /^insert-block: ok .*Perhaps the change is not saved/s,
   );
+});
+
+test("Word documents are written again once the task's folder has been gone and is back", async () => {
+  const folder = join(temporaryFolder(), "stick");
+  mkdirSync(folder);
+  const { app } = await startJobProcess(temporaryFolder(), folder, {
+    environment: { VELTRANE_INKWRIGHT_HOME: sdkHome() },
+  });
+  rmdirSync(folder);
+  mkdirSync(folder);
+  const said = await app.ask('call create-document {"path":"letter.docx","text":"Dear Ann"}');
+  expect(said.at(-1)).toMatch(/^create-document: ok/);
 });

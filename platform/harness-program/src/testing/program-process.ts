@@ -11,15 +11,17 @@ export interface ProcessOptions {
   /** A module of this package that starts the program. Default: the one with the scripted model. */
   entry?: string;
   environment?: Record<string, string>;
+  workingDirectory?: string;
 }
 
 /** Starts the program as the app does. What a test leaves running ends with it. */
 export function startProcess(
   home: string,
   args: string[],
-  { entry = "testing/scripted-program.ts", environment }: ProcessOptions = {},
+  { entry = "testing/scripted-program.ts", environment, workingDirectory }: ProcessOptions = {},
 ): { child: ChildProcess; ended: Promise<number | NodeJS.Signals> } {
   const child = spawn(process.execPath, [join(SOURCES, entry), ...args], {
+    cwd: workingDirectory,
     env: {
       ...process.env,
       VELTRANE_HARNESS_HOME: home,
@@ -41,7 +43,7 @@ export async function startJobProcess(
 ) {
   const jobArgs = ["run", "--mode", "worker", "--job-id", "job-1", "--workdir", folder];
   const args = isNew ? [...jobArgs, "--create", "--title", "--Leases"] : jobArgs;
-  const { child, ended } = startProcess(home, args, options);
+  const { child, ended } = startProcess(home, args, { workingDirectory: folder, ...options });
   const app = new AppSide((line) => child.stdin!.write(line));
   onLine(child.stdout!, (line) => app.receiveLine(line));
   child.stderr!.pipe(process.stderr);
