@@ -1354,3 +1354,26 @@ test("figures that grow to the right above prices are headings, such as quantiti
   );
   expect(shown, "Amounts may grow by chance").toEqual(counts.map((cells) => cells.join(" | ")));
 });
+
+test("a comparison in words has the names of the offers as its headings, and no row besides", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 190],
+    ["left", 330],
+    ["left", 450],
+  ];
+  const headings = { cells: ["", "Alpina", "Helios Versicherung", "Mutual of Leeds"] };
+  const rows = [
+    ["Water damage", "covered", "covered up to 20,000", "covered"],
+    ["Theft of bicycles", "not covered", "covered up to 2,000", "covered up to 3,500"],
+    ["Hotline", "24 hours a day, all year", "1 month, at any time", "by phone"],
+    ["Storm and hail", "covered", "covered", "not covered"],
+    ["Premium a year", "1,240.00", "1,118.50", "1,305.00"],
+  ];
+  const shown = rows.map((cells) => cells.join(" | "));
+  const read = headings.cells.join(" | ").trim();
+  for (const isBold of [true, false])
+    expect(
+      await shownOf([{ ...headings, isBold }, ...rows.map((cells) => ({ cells }))], columns),
+    ).toEqual([read, `(${read})`, ...shown]);
+});

@@ -273,8 +273,13 @@ function headingCountOf(rows: readonly Row[]): number {
   // Headings of several lines need not have one above the labels in each line.
   const isPartial = (row: Row) => label !== undefined && row[0]!.left > label.right;
   const hasSections = rows.slice(end).some(isTitle);
+  const isLastLine = (row: Row) =>
+    rows.slice(0, count).every(isPartial) &&
+    fontOf(row) === fontOf(rows[0]!) &&
+    // Where each amount has its heading, a row follows.
+    rows[0]!.length !== row.length - 1;
   while (count > 0 && count < end && !(hasSections && isTitle(rows[count]!))) {
-    if (!isPartial(rows[count]!) && !rows.slice(0, count).every(isPartial)) break;
+    if (!isPartial(rows[count]!) && !isLastLine(rows[count]!)) break;
     count++;
   }
   return count;
@@ -296,15 +301,17 @@ function isLinedUp(rows: readonly (Cells | undefined)[], headings: Cells): boole
   );
 }
 
-/** Whether cells go on with the text of the row above, as the lines of columns of prose do. */
+/** Whether most cells go on with the text above them, as the lines of columns of prose do. */
 function isProse(rows: readonly (Cells | undefined)[]): boolean {
-  const running = rows.filter((cells, index) => {
-    if (cells?.some((pieces) => hasFigures(pieces))) return false;
-    return cells?.some(([piece], place) => {
+  const running = rows.filter((cells = [], index) => {
+    if (cells.some((pieces) => hasFigures(pieces))) return false;
+    const lines = cells.filter(({ length }) => length > 0);
+    const goingOn = cells.filter(([piece], place) => {
       const above = rows[index - 1]?.[place]?.at(-1);
       const isWide = above && above.right - above.left > MIN_PROSE_WIDTH * above.size;
       return isWide && piece && readsOn(above, piece);
     });
+    return goingOn.length > 0 && goingOn.length >= lines.length / 2;
   });
   return running.length > rows.length / 4;
 }

@@ -37,6 +37,8 @@ const MAX_LINE_STEP = 1.75;
 const MAX_ROW_STEP = 4;
 /** In letter sizes: rows that lie nearer may be the lines of one cell. */
 const MIN_ROW_STEP = 1.2;
+/** "Customer no." is no sentence. */
+const SEVERAL_WORDS = /\S \S+ \S/;
 const ROW_NUMBER = /^\d{1,3}\.?$/;
 /** How much farther apart than the lines of a cell two lines must lie that surely aren't in one. */
 const ROW_GAP = 1.05;
@@ -97,7 +99,8 @@ function isLastRowWhole(table: Table, lines: readonly Line[]): boolean {
   if (!above || others.length > 0 || table.amounts.length < 2 || !hasSingleLines) return false;
   if (below.first === above.last + 1 || readsOn(above, below)) return false;
   const cells = lines.slice(table.amounts[0], last + 1).flat();
-  if (endsSentence(below) && !cells.some(endsSentence)) return true;
+  const isSentence = (piece: Piece) => endsSentence(piece) && SEVERAL_WORDS.test(piece.text);
+  if (isSentence(below) && !cells.some(isSentence)) return true;
   const column = lines
     .slice(table.start, last + 2)
     .flat()
