@@ -642,8 +642,14 @@ test("the customer and the dates above an invoice's items aren't their headings"
     { cells: ["Shipping", "", "", "", "6.90"] },
   ];
   const headings = { cells: ["Description", "", "Quantity", "Price", "Amount"] };
-  for (const own of [{ isBold: true }, { step: 34 }]) {
-    const shown = await shownOf([...above, { ...headings, ...own }, ...items], STATEMENT);
+  const sentence: Row = { cells: ["We charge as agreed for:"], columns: [["left", 57]], step: 20 };
+  const parts = [
+    [{ ...headings, isBold: true }],
+    [{ ...headings, step: 34 }],
+    [sentence, headings],
+  ];
+  for (const part of parts) {
+    const shown = await shownOf([...above, ...part, ...items], STATEMENT);
     expect(shown.at(-3)).toMatch(/^\(Description \|.* Quantity \| Price \| Amount\)$/);
   }
 });

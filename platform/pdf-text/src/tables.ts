@@ -179,7 +179,7 @@ function isSentenceBelow(row: Row, above: Row, table: Stretch): boolean {
   const { text, left, size } = row[0]!;
   if (text.split(" ", FEWEST_WORDS).length < FEWEST_WORDS) return false;
   const end = text.trimEnd().slice(-1);
-  const isOutside = table.hasAmounts && left < table.left - NARROWEST_SPACE * size;
+  const isOutside = left < table.left - NARROWEST_SPACE * size;
   return end === ":" ? isOutside : /[.!?]/.test(end) && left < above[0]!.left + size;
 }
 

@@ -189,6 +189,17 @@ test.each([
     [15, 15, 15, 13],
   ],
   [
+    "a sentence below an invoice is no part of its last row, though one of its labels ends with a point",
+    [
+      ["Customer no.", "20417", "Invoice"],
+      ["Article", "Price", "Amount"],
+      ["Desk lamp", "49.90", "99.80"],
+      ["Shipping", "", "6.90"],
+      ["Payable within 30 days."],
+    ],
+    [16, 16, 16, 13],
+  ],
+  [
     "a total without a label is no part of the row above it",
     [
       ["Article", "Counted", "Value"],

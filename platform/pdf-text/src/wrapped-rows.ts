@@ -94,7 +94,7 @@ const lastOf = ({ amounts }: Table) => amounts.at(-1)!;
 function isLastRowWhole(table: Table, lines: readonly Line[]): boolean {
   const last = lastOf(table);
   const [below, ...others] = last + 1 < table.end ? lines[last + 1]! : [];
-  const hasSingleLines = table.amounts.length === last - table.amounts[0]! + 1;
+  const hasSingleLines = lines.slice(table.amounts[0], last).every(({ length }) => length > 1);
   const above = below && lines[last]!.find((piece) => overlap(piece, below));
   if (!above || others.length > 0 || table.amounts.length < 2 || !hasSingleLines) return false;
   if (below.first === above.last + 1 || readsOn(above, below)) return false;
