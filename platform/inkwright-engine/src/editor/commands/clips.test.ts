@@ -415,7 +415,7 @@ test.each<EditorMode>(["edit", "review"])(
     select([4]);
     session.run(pasteClip(row));
     select([8], [7, 0]);
-    session.run(pasteClip(row));
+    session.run(pasteForeignClip(throughClipboard(row)));
     await decideAll(document, "accept");
     const filled = ["Q1", "1", "2", "Q2", "1", "2", "Q3", "1", "2", "Q4", "", ""];
     expect((await textsOf(document)).slice(0, 12)).toEqual(filled);
@@ -533,7 +533,7 @@ function allOf({ snapshot }: Session) {
 /** What another window reads from the clipboard. */
 function throughClipboard(clip: Clip): Clip {
   const state = readPackage(packageBytes(documentOfClip(clip).state));
-  return clipOfDocument(state, clip.startsWhole, clip.endsWhole);
+  return clipOfDocument(state, clip);
 }
 
 test("a clause goes into another contract with its style, numbers, notes, tables, pictures and links", async () => {

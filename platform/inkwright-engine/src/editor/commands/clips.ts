@@ -6,7 +6,14 @@ import { copyAsRead } from "../../edits/readable-copy.ts";
 import { transformed, updateElement } from "../../edits/rewrite.ts";
 import { isMarker, withOnlyRange } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
-import { BLOCK_WRAPPERS, blocksOf, paragraphsOf, rowsOf, sectionOf } from "../../model/blocks.ts";
+import {
+  BLOCK_WRAPPERS,
+  blocksOf,
+  cellsOf,
+  paragraphsOf,
+  rowsOf,
+  sectionOf,
+} from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
 import { bodyOf, mainPartOf, packageAround } from "../../model/parts.ts";
 import { deletionOf, indivisibleKindOf, type Piece, piecesOf } from "../../model/pieces.ts";
@@ -23,7 +30,8 @@ import {
   type XmlElement,
 } from "../../xml/tree.ts";
 import { commonContainer, isWholeParagraph, takenStretches } from "./deleting.ts";
-import { isCaret, isHidden, type Snapshot } from "./selection.ts";
+import { caretAt, isCaret, isHidden, type Snapshot } from "./selection.ts";
+import { cellAt } from "./tables.ts";
 
 /** What was copied or cut: the piece of the document that deleting the selection takes away. */
 export interface Clip extends Excerpt {
@@ -31,6 +39,8 @@ export interface Clip extends Excerpt {
   readonly startsWhole: boolean;
   /** Whether the last paragraph is there to its end. */
   readonly endsWhole: boolean;
+  /** Of how many cells of one row the blocks are the content, each of another one; none in other clips. */
+  readonly cells: number;
 }
 
 /** The selected piece of the document; nothing at a caret. */
@@ -101,7 +111,17 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
     blocks: whole.with(-1, withoutSection(whole.at(-1)!)),
     startsWhole: isFirstWhole && isWholeOrOneOfSeveral,
     endsWhole: isLastWhole && isWholeOrOneOfSeveral,
+    cells: cellsOfRow(state, blocks),
   };
+}
+
+function cellsOfRow(state: PackageState, blocks: readonly XmlElement[]): number {
+  const row = cellAt({ state, selection: caretAt(blocks[0]!.key, 0) })?.row;
+  const keys = new Set(blocks.map(({ key }) => key));
+  const cells = (row ? cellsOf(row) : []).filter((cell) =>
+    paragraphsOf(cell).some(({ key }) => keys.has(key)),
+  );
+  return cells.length === blocks.length ? cells.length : 0;
 }
 
 /** A stretch that ends within a word with a phonetic guide takes in all of it. */
@@ -133,13 +153,17 @@ export function documentOfClip(clip: Clip): { state: PackageState; isComplete: b
 }
 
 /** Everything in the body of a document. Its ends are those of whole paragraphs unless it is said otherwise. */
-export function clipOfDocument(state: PackageState, startsWhole = true, endsWhole = true): Clip {
+export function clipOfDocument(
+  state: PackageState,
+  { startsWhole = true, endsWhole = true, cells = 0 }: Partial<Clip> = {},
+): Clip {
   return {
     state,
     part: mainPartOf(state),
     blocks: blocksOf(bodyOf(state)),
     startsWhole,
     endsWhole,
+    cells,
   };
 }
 

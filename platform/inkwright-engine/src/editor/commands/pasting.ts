@@ -131,11 +131,10 @@ function pasteForeign(
 export function pasteOutline(outline: readonly OutlineBlock[]): Command {
   const isStyled = (block: OutlineBlock | undefined) =>
     block?.kind === "paragraph" && (block.heading !== undefined || block.item !== undefined);
-  const all = clipOfDocument(
-    documentOfOutline(outline),
-    isStyled(outline[0]),
-    isStyled(outline.at(-1)),
-  );
+  const all = clipOfDocument(documentOfOutline(outline), {
+    startsWhole: isStyled(outline[0]),
+    endsWhole: isStyled(outline.at(-1)),
+  });
   const hasClosingParagraph = outline.at(-1)?.kind === "table";
   const clip = hasClosingParagraph ? { ...all, blocks: all.blocks.slice(0, -1) } : all;
   return pasteForeign(clip, (blocks, place) => withLookAround(blocks, place));
@@ -237,7 +236,8 @@ function paste(
 ): Snapshot | undefined {
   if (!first) return undefined;
   const isAlone = others.length === 0;
-  const cells = isAlone ? first : rowOfCells(clip, [first, ...others]);
+  const isRow = !isAlone && clip.cells === others.length + 1;
+  const cells = isRow ? tableOf([[first, ...others].map((each) => [each])]) : isAlone && first;
   const pasted =
     first.name === "w:p" && isAlone
       ? pasteParagraph(place, first, clip.startsWhole, joins, editing)
@@ -366,17 +366,6 @@ function pasteCells(
     const content = contentOf(blocksOf(source)[0]!, joins);
     return current && typeContent(content)({ state: current.state, selection }, editing);
   }, emptied);
-}
-
-/** The pasted blocks in a table again, if each was copied from another cell of the same row. */
-function rowOfCells({ state, blocks }: Clip, pasted: XmlElement[]): XmlElement | undefined {
-  const place = cellAt({ state, selection: caretAt(blocks[0]!.key, 0) });
-  const keys = new Set(blocks.map(({ key }) => key));
-  const cells = (place ? cellsOf(place.row) : []).filter((cell) =>
-    paragraphsOf(cell).some(({ key }) => keys.has(key)),
-  );
-  const isEachAlone = cells.length === blocks.length && blocks.length === pasted.length;
-  return isEachAlone ? tableOf([pasted.map((each) => [each])]) : undefined;
 }
 
 /** The number of the grid column in which a cell of a row begins. */

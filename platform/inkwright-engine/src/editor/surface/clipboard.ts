@@ -56,11 +56,14 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
   if (clip) {
     lastClip = { name: crypto.randomUUID(), document: own, clip };
     data.setData(CLIP_TYPE, lastClip.name);
-    const { startsWhole, endsWhole } = clip;
+    const { startsWhole, endsWhole, cells } = clip;
     const { state, isComplete } = documentOfClip(clip);
     const document = packageBytes(state).toBase64();
     if (document.length < DOCUMENT_ROOM)
-      data.setData(DOCUMENT_TYPE, JSON.stringify({ startsWhole, endsWhole, isComplete, document }));
+      data.setData(
+        DOCUMENT_TYPE,
+        JSON.stringify({ startsWhole, endsWhole, cells, isComplete, document }),
+      );
   }
   const { part, ancestors } = mustLocate(state, selection.anchor.key);
   const story = ancestors[1]!;
@@ -168,10 +171,14 @@ export function readForeignClip(
   const text = data.getData(DOCUMENT_TYPE);
   if (!text) return undefined;
   try {
-    const { startsWhole, endsWhole, isComplete, document } = JSON.parse(text);
+    const { startsWhole, endsWhole, cells, isComplete, document } = JSON.parse(text);
     const state = readPackage(Uint8Array.fromBase64(document), MOST_UNPACKED_MEGABYTES);
     return {
-      clip: clipOfDocument(state, startsWhole === true, endsWhole === true),
+      clip: clipOfDocument(state, {
+        startsWhole: startsWhole === true,
+        endsWhole: endsWhole === true,
+        cells,
+      }),
       isComplete: isComplete !== false,
     };
   } catch {
