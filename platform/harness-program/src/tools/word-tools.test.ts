@@ -165,6 +165,23 @@ test("what one reply inserts after the same block stands in the order of its cal
   ]);
 });
 
+test("a reply also inserts beside a block that it has reworded", async () => {
+  const body = [paragraph("Rent is low. Pets may stay."), table([["Keys", "2"]]), paragraph("End")];
+  const { use, idOf } = toolsOn(docxOf(body));
+  const [rent, keys] = [await idOf("Rent"), await idOf("Keys")];
+  await use("insert-block", { after: rent, text: "Pets may stay." });
+  await use("edit-block", { id: rent, text: "Rent is low." });
+  await use("insert-block", { after: rent, text: "Birds too." });
+  await use("insert-block", { before: rent, text: "Lease" });
+  await use("edit-block", { id: keys, text: "Old keys" });
+  await use("insert-block", { after: keys, text: "| New keys | 3 |" });
+  await use("accept-revisions", { "include-others": true });
+  expect((await use("read")).match(/(?<=\t).*/g)).toEqual([
+    ...["Lease", "Rent is low.", "Pets may stay.", "Birds too."],
+    ...["Old keys", "2", "New keys", "3", "End"],
+  ]);
+});
+
 test("a reply numbers its clauses as it has read them, also below others that it adds or removes", async () => {
   const clauses = [
     "Rent",

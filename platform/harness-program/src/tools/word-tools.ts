@@ -47,8 +47,7 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
       propose,
       untracked,
     }),
-    run: (args, call) =>
-      word.change("editBlock", { ...args, seen: insertions.numbersSeen() }, call),
+    run: (args, call) => insertions.reword(args, (known) => word.change("editBlock", known, call)),
   });
 
   const insertBlock = defineTool({
