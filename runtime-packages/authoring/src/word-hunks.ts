@@ -87,7 +87,11 @@ export function withCharactersOf(old: string, markdown: string): string {
     asTyped(token)
       .replace(/[*\\\u00ad]/g, "")
       .replace(/^\s+$/, " ");
-  for (const [before, now] of commonTokens(present.map(bare), written.map(bare))) {
+  const common = new Map(commonTokens(present.map(bare), written.map(bare)));
+  for (const [before, now] of common) {
+    // A gap between other words is another one: the tab after a number isn't that after the next word.
+    const isBesideCommon = [-1, 1].some((step) => common.get(before + step) === now + step);
+    if (present[before]!.trim() === "" && !isBesideCommon) continue;
     written[now] = withItsCharacters(present[before]!, written[now]!);
   }
   return written.join("");

@@ -1,3 +1,5 @@
+import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
+
 /** The automatic numbers that blocks had when the model last saw them, by the blocks' targets. */
 export type SeenNumbers = ReadonlyMap<string, string>;
 
@@ -11,8 +13,8 @@ export interface Place {
   seen?: SeenNumbers | undefined;
 }
 
-/** The block of a target, as it stands before its text in a result. */
-const TARGET = /^\S*block=(\w+)\t/gm;
+/** The target of a block, as it stands before its text in a result; the second group is its id. */
+const TARGET = /^(\S*block=(\w+))\t/gm;
 
 /** The same with the block's automatic number. */
 const NUMBERED_TARGET = /^(\S*block=\w+)\t(?:#+ )?\{#([^{}]+)\}/gm;
@@ -32,9 +34,13 @@ export class Insertions {
 
   #inView: readonly string[] = [];
 
+  /** The numbers that the current reply gave its new blocks, by target. They may have got others. */
+  readonly #written = new Map<string, string>();
+
   /** The model is asked, and has these results of tools before it. */
   beginReply(inView: readonly string[] = []): void {
     this.#places.clear();
+    this.#written.clear();
     this.#inView = inView;
   }
 
@@ -44,15 +50,16 @@ export class Insertions {
     insert: (args: Args) => Promise<string>,
   ): Promise<string> {
     const seen = this.#numbersSeen();
-    if (args.at === "end") return insert({ ...args, seen });
-    if (args.before) {
-      return insert({ ...args, before: this.#placeOf(args.path, args.before).id, seen });
+    const { id, past } = this.#placeOf(args.path, args.before ?? args.after);
+    if (args.before || args.at === "end") {
+      const result = await insert({ ...args, before: args.before && id, seen });
+      this.#keepNumbers(args.text, result);
+      return result;
     }
-    const { id: after, past } = this.#placeOf(args.path, args.after);
-    const result = await insert({ ...args, after, past, seen });
-    const [, id = after] = NEW_ID.exec(result) ?? [];
-    const added = Array.from(result.matchAll(TARGET), ([, block]) => block!);
-    this.#places.set(placeKey(args.path, args.after), { id, past: [...past, ...added] });
+    const result = await insert({ ...args, after: id, past, seen });
+    const [, newId = id] = NEW_ID.exec(result) ?? [];
+    const added = this.#keepNumbers(args.text, result);
+    this.#places.set(placeKey(args.path, args.after), { id: newId, past: [...past, ...added] });
     return result;
   }
 
@@ -64,7 +71,7 @@ export class Insertions {
     const result = await edit({ ...args, seen: this.#numbersSeen() });
     const [target] = result.matchAll(TARGET);
     const { past } = this.#placeOf(args.path, args.id);
-    this.#places.set(placeKey(args.path, args.id), { id: target?.[1], past });
+    this.#places.set(placeKey(args.path, args.id), { id: target?.[2], past });
     return result;
   }
 
@@ -72,9 +79,22 @@ export class Insertions {
     return this.#places.get(placeKey(path, id)) ?? { id, past: [] };
   }
 
+  /** Returns the ids of the new blocks. */
+  #keepNumbers(text: string, result: string): string[] {
+    const lines = text.split("\n").filter((line) => line.trim() !== "");
+    const targets = Array.from(result.matchAll(TARGET));
+    for (const [index, [, target]] of targets.entries()) {
+      const line = lines[index]?.replace(/^[\s#*]+/, "") ?? "";
+      const typed = typedNumberIn(line);
+      const number = /^\{#([^{}]+)\}/.exec(line)?.[1] ?? (typed && typed.head + typed.last);
+      if (number) this.#written.set(target!, number);
+    }
+    return targets.map(([, , id]) => id!);
+  }
+
   #numbersSeen(): SeenNumbers {
     const shown = this.#inView.flatMap((text) => Array.from(text.matchAll(NUMBERED_TARGET)));
-    return new Map(shown.map(([, target, number]) => [target!, number!]));
+    return new Map([...shown.map(([, ...each]) => each as [string, string]), ...this.#written]);
   }
 }
 

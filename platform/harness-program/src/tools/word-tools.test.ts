@@ -264,6 +264,31 @@ test("a reply also numbers articles, sections and points as it has read them", a
   ]);
 });
 
+test.each([
+  ["one call", ["2. Term\n2.1 It is long.\n2.2 Notice is short."]],
+  ["a call each", ["2. Term", "2.1 It is long.", "2.2 Notice is short."]],
+])(
+  "a clause that is written before the one that it replaces keeps its sub-clauses in %s",
+  async (_, texts) => {
+    const clauses = ["Rent", "+It is low.", "Pets", "+Dogs bark.", "Law", "+Kent."];
+    const body = clauses.map((text) => listItem(text.replace("+", ""), 1, text[0] === "+" ? 1 : 0));
+    const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));
+    const [pets, dogs] = [await idOf("Pets"), await idOf("Dogs")];
+    insertions.beginReply([await use("read")]);
+    for (const text of texts) await use("insert-block", { after: dogs, text, untracked: true });
+    await use("remove-blocks", { ids: [pets, dogs], untracked: true });
+    expect((await use("read")).match(/(?<=\t).*/g)).toEqual([
+      "{#1} Rent",
+      "{#1.1} It is low.",
+      "{#2} Term",
+      "{#2.1} It is long.",
+      "{#2.2} Notice is short.",
+      "{#3} Law",
+      "{#3.1} Kent.",
+    ]);
+  },
+);
+
 test("a reply numbers no clause as it has read the same words in another document", async () => {
   const body = ["Rent", "Law"].map((text) => listItem(text));
   const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));
@@ -684,6 +709,8 @@ test.each([
   ["1.2 The rent is low.", "The rent is high.", "1.2 The rent is high."],
   ["A.2\tThe rent is low.", "The rent is high.", "A.2\tThe rent is high."],
   ["A.2\tThe rent is low.", "A.3 The rent is low.", "A.3\tThe rent is low."],
+  ["(2)\tAnn pays.", "(3) Bob Rossi pays.", "(3)\tBob Rossi pays."],
+  ["Section I.2\tAnn pays.", "They share the rent.", "Section I.2\tThey share the rent."],
   ["3.1.- Le loyer est bas.", "Le loyer est haut.", "3.1.- Le loyer est haut."],
   ["12.5 Stunden dauert es.", "Es dauert lange.", "Es dauert lange."],
   ["(a) cats;", "dogs;", "(a) dogs;"],

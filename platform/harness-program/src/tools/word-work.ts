@@ -15,6 +15,7 @@ import {
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { withBoxesOf } from "@kyr/node-kit/tick-boxes.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
+import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { blockTarget } from "../documents/citation-target.ts";
 import {
   bulletedIn,
@@ -270,17 +271,25 @@ const TYPED_BULLET = /^\s*[-*+•]\s+/u;
 
 /** Matches a typed number that can't be part of a sentence, such as "1.2" before a tab and "(a)", with its gap. */
 const TYPED_NUMBER =
-  /^\s*(?:(?:\p{Lu}\.)?[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
+  /^\s*(?:[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
 /** The number of a clause such as "1.2 The rent is low.", unlike the figure in "2.5 Zimmer". */
 const SENTENCE_NUMBER = /^\s*\d{1,2}(?:\.\d{1,2})+\.?\p{Pd}?\s+(?=\p{Lu})/u;
-const ANY_NUMBER = /^[*\s]*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu})|\p{Lu}\.\d)/u;
+const ANY_NUMBER = /^[*\s]*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
 
 /** A clause's new text with the number that is typed in front of the old one, if it has none itself. */
 function withTypedNumber(old: string, text: string): string {
-  const numbers = isRunningText(old) ? [TYPED_NUMBER, SENTENCE_NUMBER] : [TYPED_NUMBER];
-  const number = numbers.map((each) => each.exec(old)?.[0]).find(Boolean);
   const [mark] = /^\s*(?:#+\s+)?/.exec(text)!;
   const words = text.slice(mark.length);
+  const [typed, own] = [typedNumberIn(old), typedNumberIn(words)];
+  // The gap after a number stays a tab, which the model writes as a space.
+  if (typed?.gap.includes("\t") && own) {
+    const number = own.head + own.last + own.gap.trimEnd();
+    return mark + number + typed.gap.replace(/^\S+/, "") + words.slice(number.length).trimStart();
+  }
+  const numbers = isRunningText(old) ? [TYPED_NUMBER, SENTENCE_NUMBER] : [TYPED_NUMBER];
+  const number = typed?.gap.includes("\t")
+    ? typed.head + typed.last + typed.gap
+    : numbers.map((each) => each.exec(old)?.[0]).find(Boolean);
   const isKept = number && !opensWithFigure(old) && !ANY_NUMBER.test(words);
   return isKept ? mark + number + words : text;
 }

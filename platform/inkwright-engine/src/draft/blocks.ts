@@ -90,9 +90,9 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       continuationAt(workspace.settled(), workspace.read(reference), at, text, level, known),
     addWritten(at, written, known = []) {
       checkPosition(at, blocks().length);
-      const held = blocks();
-      const numbers = new Map(known.map(({ index, number }) => [held[index]!.key, number]));
-      insertWritten(handle, at, written, numbers);
+      const numbers = new Map(known.map(({ index, number }) => [index, number]));
+      const ofBlocks = blocks().map((_, index) => numbers.get(index) ?? null);
+      insertWritten(handle, at, written, ofBlocks);
       const added = { index: at, count: written.length };
       const separated = separateNew(workspace.settled(), workspace.read(reference), added, editing);
       update(() => separated.container);

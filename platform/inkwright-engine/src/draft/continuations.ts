@@ -1,6 +1,7 @@
 // Where a new paragraph belongs in the numbering of a document, automatic or typed. One rule holds for both:
 // it goes on from the paragraph whose number comes before its own, and looks like it.
-import { BULLETS, isRunningText, opensWithFigure } from "@kyr/node-kit/prose.ts";
+import { BULLETS, isRunningText } from "@kyr/node-kit/prose.ts";
+import { type TypedNumber, typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { isGone, mapWithin } from "../edits/blocks.ts";
 import { updateElement } from "../edits/rewrite.ts";
 import { blocksOf } from "../model/blocks.ts";
@@ -47,7 +48,7 @@ export function continuationAt(
   at: number,
   text: string,
   level?: number,
-  known: KnownNumbers = new Map(),
+  known: KnownNumbers = [],
 ): Continuation | null {
   const blocks = blocksOf(container);
   const live = blocks.filter((block) => !isGone(block));
@@ -60,7 +61,8 @@ export function continuationAt(
     return rest;
   });
   const place = blocks.slice(0, at).filter((block) => !isGone(block)).length;
-  const found = continuationIn(accepted, rest, place, text, level, known);
+  const left = known.filter((_, index) => !isGone(blocks[index]!));
+  const found = continuationIn(accepted, rest, place, text, level, left);
   if (found) return { ...found, from: blocks.indexOf(live[found.from]!) };
   return continuationIn(state, container, at, text, level, known);
 }
@@ -79,7 +81,7 @@ function insertedNumberAt(
   const [number, before, after] = INSERTED.exec(text) ?? [];
   if (number === undefined) return null;
   const plain = `${before}${after}${text.slice(number.length)}`;
-  const found = continuationIn(state, container, at, plain, undefined, new Map());
+  const found = continuationIn(state, container, at, plain, undefined, []);
   if (!found?.replaces || found.typed === "") return null;
   const [gap] = /\D*$/.exec(found.typed)!;
   const opening = found.opening + number.length - `${before}${after}`.length;
@@ -145,7 +147,7 @@ function typedLikeAnother(
   at: number,
   text: string,
 ): Continuation | null {
-  const typed = typedIn(text);
+  const typed = typedNumberIn(text);
   const form = formOfNumber(text);
   if (!typed || form === "1") return null;
   const blocks = blocksOf(container);
@@ -155,7 +157,7 @@ function typedLikeAnother(
   const from = above < 0 ? blocks.findIndex(isPeer) : above;
   if (from < 0) return null;
   const number = typed.head + typed.last;
-  const { gap } = typedIn(liveTextOf(blocks[from]!))!;
+  const { gap } = typedNumberIn(liveTextOf(blocks[from]!))!;
   // The other one may stand alone on its line.
   const written = number + (/\S$|^$/.test(gap) ? typed.gap.trimEnd() : typed.gap);
   const place = { from, level: null, replaces: false, restarts: false };
@@ -171,7 +173,7 @@ function isOfInnerList(container: XmlElement, typed: string): boolean {
   const texts = blocksOf(container).map((block) => (block.name === "w:p" ? liveTextOf(block) : ""));
   const first = texts.findIndex((text) => text.startsWith(typed));
   const below = texts.slice(first + 1);
-  const above = typedIn(texts.slice(0, first).findLast(typedIn) ?? "");
+  const above = typedNumberIn(texts.slice(0, first).findLast(typedNumberIn) ?? "");
   const { head, last, gap } = above ?? { head: "", last: "", gap: "" };
   const next = (PLACES.get(last) ?? []).map(({ series, index }) => head + series[index + 1] + gap);
   return below.some((text) => [typed, ...next].some((number) => text.startsWith(number)));
@@ -251,16 +253,14 @@ function* numbersAt(
   const items = blocks.map((block) => (numbers.has(block.key) ? itemOf(block) : null));
   const waysToWrite: WaysToWrite = (number, place, beside = place.from) => {
     const { numId, level, list } = items[beside]!;
-    const isAround = (item?: ListItem | null) => item?.numId === numId && item.level <= level;
-    const peer = blocks
+    const isAround = (item: ListItem | null) => item?.numId === numId && item.level <= level;
+    const peer = items
       .slice(0, beside + 1)
-      .findLast(({ key }, at) => known.has(key) && isAround(items[at]));
-    const asKnown = peer && numberAsKnown(number, numbers.get(peer.key)!, known.get(peer.key)!);
+      .findLastIndex((item, index) => known[index] && isAround(item));
+    const asKnown =
+      peer < 0 ? number : numberAsKnown(number, numbers.get(blocks[peer]!.key)!, known[peer]!);
     const label = propertyValue(list.levels[place.depth]!.element, "w:lvlText") ?? "";
-    const written = [number, asKnown ?? number].flatMap((each) => [
-      each,
-      ...relativeTo(each, label),
-    ]);
+    const written = [number, asKnown].flatMap((each) => [each, ...relativeTo(each, label)]);
     return Array.from(new Set(written), (each) => ({
       level: null,
       typed: "",
@@ -333,7 +333,7 @@ function* numbersAt(
     seen.add(`${numId} ${level}`);
     outermost.set(numId, Math.min(reached, level));
   }
-  yield* [...deeper, ...anew, ...[...below].flat()];
+  yield* [...deeper, ...anew, ...atPlace, ...[...below].flat()];
 }
 
 /** The numbers that the new paragraph could take from each one below it: any typed one, or that of a list's next item. */
@@ -348,7 +348,7 @@ function* numbersBelow(
   const lists = new Set<string>();
   for (let from = at; from < blocks.length; from++) {
     const [block, item] = [blocks[from]!, items[from]];
-    const typed = block.name === "w:p" && !item && typedIn(textOf(block));
+    const typed = block.name === "w:p" && !item && typedNumberIn(textOf(block));
     if (item && !lists.has(item.numId)) {
       lists.add(item.numId);
       const number = numberOf(item, true);
@@ -378,15 +378,16 @@ type WaysToWrite = (number: string, place: PlaceInList, beside?: number) => Poss
  * where 3.2 is known as 2.2, "3.3" is "2.3", and "4" is "3".
  */
 function numberAsKnown(number: string, now: string, known: string): string {
-  const [current, old] = [now, known].map((each) =>
-    wordsIn(each).filter((word) => PLACES.has(word)),
-  );
+  const placesIn = (each: string) => wordsIn(each).filter((word) => PLACES.has(word));
+  const [current, seen] = [placesIn(now), placesIn(known)];
+  // "(b)" may stand for "2(b)".
+  const old = [...current.slice(0, Math.max(0, current.length - seen.length)), ...seen];
   let depth = 0;
   let isWithin = true;
   return number.replace(/[\p{L}\p{N}]+/gu, (written) => {
     const [word = ""] = wordsIn(written);
     if (!PLACES.has(word)) return written;
-    const [from, to] = [current![depth], old![depth]];
+    const [from, to] = [current[depth], old[depth]];
     depth += 1;
     if (!isWithin || from === undefined || to === undefined) return written;
     isWithin = word === from;
@@ -424,31 +425,9 @@ function counterAt(state: PackageState, container: XmlElement, at: number) {
   return numberOf;
 }
 
-/** A typed number, in three parts: what stands before its last figure or letter, that, and the gap after it. */
-const TYPED =
-  /^\s*((?:(?![IVXL]+\.)\p{L}{2,}\.?\s|§+\s?|\p{Lu}{1,6}[.-](?=\d))?\(?(?:[IVXL]{1,6}\.(?=\d))?(?:\d{1,3}\.)*)(\d{1,3}|[ivxl]{1,6}|[IVXL]{1,6}|\p{L})([.):]*(?:\s+(?=\S)|$)|(?<=\d)[.)](?=\p{L}))/u;
-
-/** The parts of a number that is typed, as `TYPED` has them. */
-interface TypedNumber {
-  head: string;
-  last: string;
-  gap: string;
-}
-
-/** The number that a text opens with, unless it is a word, or a figure as in "3 months" and "3. Mai 2026". */
-function typedIn(text: string): TypedNumber | null {
-  const [, head = "", last = "", gap = ""] = TYPED.exec(text) ?? [];
-  // "3.0" is the third section.
-  const [section, figure] = last === "0" ? (/(\d+)\.$/.exec(head) ?? []) : [];
-  if (section) return { head: head.slice(0, -section.length), last: figure!, gap: `.0${gap}` };
-  const isWord = /^\p{L}/u.test(last) && gap.trim() === "" && !(head && /^[IVXL]+$/.test(last));
-  const isFigure = (gap.trim() === "" || /\s\d{4}\s*$/.test(text)) && opensWithFigure(text);
-  return last === "" || isWord || isFigure ? null : { head, last, gap };
-}
-
 /** What the typed numbers of a text's siblings have in common, such as "(a)" and "1.1"; null without one. */
 export function formOfNumber(text: string): string | null {
-  const typed = typedIn(text);
+  const typed = typedNumberIn(text);
   if (!typed) return null;
   const { head, last, gap } = typed;
   return (head + last).replace(/\d+/g, "1").replace(/\p{L}+/gu, "a") + gap.trim();
@@ -473,7 +452,7 @@ function possibleOf(
 
 /** The numbers that may follow a typed one, with which the new text then has to be typed as well. */
 function* typedNumbers(text: string, from: number): Generator<Possible> {
-  const typed = typedIn(text);
+  const typed = typedNumberIn(text);
   if (!typed) return;
   const { head, last } = typed;
   const places = PLACES.get(last) ?? [];

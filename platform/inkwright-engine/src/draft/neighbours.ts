@@ -30,8 +30,9 @@ export function modelFor(place: WrittenPlace): Model | "new list" | null {
   const { container, index, block, known } = place;
   const { style, list, isProse, isTitle } = block;
   if (list?.kind === "bullet") return modelForPoint(place, list.level);
-  const written = (list?.marker ?? "") + textOf(block);
-  const found = isProse ? null : container.continuationAt(index, written, list?.level, known);
+  const found = isProse
+    ? null
+    : container.continuationAt(index, numberedTextOf(block), list?.level, known);
   if (style) return modelForHeading(place, Number(style.slice(-1)), found);
   if (list) return modelForItem(place, list, found);
   return (
@@ -44,6 +45,11 @@ export function modelFor(place: WrittenPlace): Model | "new list" | null {
 
 export function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
   return runs.map(({ text }) => text).join("");
+}
+
+/** The text with the number that it was written with. */
+export function numberedTextOf(block: WrittenBlock): string {
+  return (block.list?.kind === "numbered" ? block.list.marker : "") + textOf(block);
 }
 
 function paragraphAt(container: Container, index: number): Paragraph | undefined {

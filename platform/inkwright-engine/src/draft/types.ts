@@ -73,8 +73,8 @@ export interface Container {
   applyParagraphListFrom(from: number, range: BlockRange, options?: { level?: number }): void;
 }
 
-/** The automatic numbers by which a writer knows paragraphs, by key. They may have others by now. */
-export type KnownNumbers = ReadonlyMap<number, string>;
+/** The automatic number by which a writer knows each block, if any. It may have another by now. */
+export type KnownNumbers = readonly (string | null)[];
 
 /** How a numbered text goes on from the paragraph at `from`. */
 export interface Continuation {

@@ -1,6 +1,6 @@
 // Adds what somebody wrote to a document as a careful colleague would: it looks like the paragraphs around it.
 import { isInCapitals } from "./kinds.ts";
-import { type Model, modelFor, textOf, type WrittenPlace } from "./neighbours.ts";
+import { type Model, modelFor, numberedTextOf, textOf, type WrittenPlace } from "./neighbours.ts";
 import type { Container, KnownNumbers, Paragraph, WrittenBlock, WrittenRun } from "./types.ts";
 
 export function insertWritten(
@@ -9,13 +9,17 @@ export function insertWritten(
   blocks: readonly WrittenBlock[],
   known: KnownNumbers,
 ): void {
+  let numbers = known;
   for (const [offset, block] of blocks.entries()) {
     const [previous, next] = [blocks[offset - 1], blocks[offset + 1]];
-    insertBlock({ container, index: at + offset, block, previous, next, known });
+    const index = at + offset;
+    const written = insertBlock({ container, index, block, previous, next, known: numbers });
+    numbers = numbers.toSpliced(index, 0, written);
   }
 }
 
-function insertBlock(place: WrittenPlace): void {
+/** Returns the number that was written where the block has got an automatic one. */
+function insertBlock(place: WrittenPlace): string | null {
   const { container, index, block } = place;
   const { style, number, list } = block;
   const model = modelFor(place);
@@ -30,6 +34,8 @@ function insertBlock(place: WrittenPlace): void {
   if (number && !peer?.opening && repeatsNumber(paragraph, number)) {
     paragraph.asTextView().setText("", { begin: 0, end: number.length });
   }
+  const written = numberedTextOf(block).slice(0, peer?.opening ?? 0);
+  return paragraph.listNumber() && written ? written : null;
 }
 
 /** The text of a new block with the number that it gets, and in capitals where such titles are typed so. */
