@@ -26,6 +26,11 @@ export interface ReadText {
   figures: TextFigures;
   dates: readonly NamedDate[];
   isTable: boolean;
+  /**
+   * Whether a figure that it lacks speaks against a claim in other words. Headings have no figures, and from
+   * several places one is mostly worked out.
+   */
+  isComparable: boolean;
   /** The figures as they stand there, however they are read. */
   givenFigures: ReadonlySet<string>;
 }
@@ -57,6 +62,7 @@ export function readText(passages: readonly string[]): ReadText {
     figures,
     dates: datesIn(original).flatMap(({ readings }) => readings),
     isTable: COLUMN_BORDER.test(original),
+    isComparable: passages.length === 1 && figures.amounts.length > 0,
     givenFigures: new Set([
       ...READINGS.flatMap((language) => figuresIn(original, language)),
       ...figures.named,
@@ -72,23 +78,53 @@ function stemsOf(text: string): Set<string> {
 
 /** Whether a text says something else than a claim does. */
 export function speaksAgainst(read: ReadText, claim: string): boolean {
-  return isUnrelated(claim, read) || isDeleted(claim, read) || hasOtherFigure(claim, read);
+  return (
+    isUnrelated(claim, read) ||
+    isDeleted(claim, read) ||
+    hasOtherFigure(claim, read) ||
+    hasOtherAmount(claim, read)
+  );
 }
 
 /**
- * Whether a text is about something else than a claim: they have no word, date or figure in common. A claim
- * without amounts has to be long enough, and in the text's language.
+ * Whether a text is about something else than a claim: they have no word, date or figure in common, and no figure
+ * may be worked out of all that is cited. A table's row is mostly cited for a figure. Beside running text, the claim
+ * has to be long enough, and in the same language.
  */
-export function isUnrelated(claim: string, { text, stems, figures }: ReadText): boolean {
+export function isUnrelated(claim: string, read: ReadText, all = read): boolean {
+  if (!sharesNothing(claim, read) || !hasFigures(claim, all)) return false;
+  if (read.isTable && compareFigures(claim, read.figures).length > 0) return true;
+  return wordsOf(claim).length >= SHORTEST_UNRELATED && languageOf(claim) === languageOf(read.text);
+}
+
+function sharesNothing(claim: string, { text, stems, figures }: ReadText): boolean {
   const isShared = (stem: string) =>
     stems.has(stem) ||
     (stem.length >= SHORTEST_PART && text.includes(stem)) ||
     haveSynonym(stems, stem);
-  if ([...stemsOf(claim)].some(isShared)) return false;
-  const compared = compareFigures(claim, figures);
-  if (compared.some(({ isGiven }) => isGiven)) return false;
-  if (compared.some(({ figure, isOther }) => isOther || isAmount(figure))) return true;
-  return wordsOf(claim).length >= SHORTEST_UNRELATED && languageOf(claim) === languageOf(text);
+  return (
+    ![...stemsOf(claim)].some(isShared) &&
+    !compareFigures(claim, figures).some(({ isGiven }) => isGiven)
+  );
+}
+
+/** Whether a text has all dates and digits of a claim. Number words such as "first" often aren't figures. */
+function hasFigures(claim: string, { dates, givenFigures }: ReadText): boolean {
+  const digits = withDates(claim, () => " ").replace(/\p{L}+/gu, " ");
+  const isGiven = (figure: string) => givenFigures.has(figure);
+  return (
+    datesIn(claim).every((date) => isAmong(date, dates)) &&
+    READINGS.some((language) => figuresIn(digits, language).every(isGiven))
+  );
+}
+
+/** Whether a claim without a word of a text, perhaps in another language, has an amount that isn't there either. */
+function hasOtherAmount(claim: string, read: ReadText): boolean {
+  return (
+    read.isComparable &&
+    sharesNothing(claim, read) &&
+    compareFigures(claim, read.figures).some(({ figure, isOther }) => isOther || isAmount(figure))
+  );
 }
 
 /** Whether what a claim says beyond a text was deleted from it. */
@@ -103,7 +139,7 @@ function hasOtherFigure(claim: string, read: ReadText): boolean {
     const sentence = claim.slice(start, end);
     const stated = withoutNumber(sentence)[0] ?? sentence;
     const compared = compareFigures(stated, read.figures);
-    if (read.isTable) return compared.some(({ isOther }) => isOther);
+    if (read.isTable) return read.isComparable && compared.some(({ isOther }) => isOther);
     const plain = withoutBounds(stated, read);
     const undated = withDates(plain, () => " ");
     if (!hasWords(undated, read)) return false;
@@ -141,12 +177,18 @@ function hasOtherDate(claim: string, { dates, figures }: ReadText): boolean {
   const months = figures.amounts.length > 0 ? dates.map(({ day: _, ...month }) => month) : [];
   return (
     dates.length > 0 &&
-    datesIn(claim).some(({ readings }) => {
-      const isOneOf = (others: readonly NamedDate[]) =>
-        readings.some((date) => others.some((other) => mayBeOne(date, other)));
-      return !isOneOf(dates) && (months.length === 0 || isOneOf(months));
-    })
+    datesIn(claim).some(
+      (date) => !isAmong(date, dates) && (months.length === 0 || isAmong(date, months)),
+    )
   );
+}
+
+/** Whether a date, in one of the ways in which it may be read, is one of these. */
+function isAmong(
+  { readings }: { readings: readonly NamedDate[] },
+  dates: readonly NamedDate[],
+): boolean {
+  return readings.some((date) => dates.some((other) => mayBeOne(date, other)));
 }
 
 /** Whether two dates agree in what both of them say. */

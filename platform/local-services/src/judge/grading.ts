@@ -10,7 +10,6 @@ import {
   withoutNumber,
 } from "./statements.ts";
 import { tokensOf } from "./tokens.ts";
-import { compareFigures, figuresOf } from "./worked-out.ts";
 
 /** The judge only compares words, so it gives one of three fixed answers. */
 const YES = 0.95;
@@ -48,18 +47,7 @@ export function relevance(claim: string, passage: string, passages: readonly str
   const read = readPassages([passage]);
   const clauses = clausesOf(claim);
   if ([claim, ...clauses].some((part) => isStated(part, read))) return YES;
-  const text = readText([passage]);
-  if (clauses.some((clause) => !isUnrelated(clause, text))) return CANNOT_TELL;
-  const others = passages.filter((other) => other !== passage);
-  return addsFigure(claim, passage, others) ? CANNOT_TELL : NO;
-}
-
-/** Whether a figure of a claim, such as a sum, comes from a passage together with others, but from none alone. */
-function addsFigure(claim: string, passage: string, others: readonly string[]): boolean {
-  const inOthers = others.map((other) => compareFigures(claim, figuresOf(other)));
-  return compareFigures(claim, figuresOf([passage, ...others].join("\n"))).some(
-    ({ isGiven }, at) => isGiven && !inOthers.some((figures) => figures[at]?.isGiven),
-  );
+  return isUnrelated(claim, readText([passage]), readText(passages)) ? NO : CANNOT_TELL;
 }
 
 /** Whether each sentence of a claim, or else each of its clauses, is one of the sentences. */

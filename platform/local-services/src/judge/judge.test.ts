@@ -246,6 +246,9 @@ describe("of a table's row", () => {
     ["Wages totalled 19,845.85 for the four months.", WAGES_ROW],
     ["Wages were 18,173.44 in the first quarter.", WAGES_ROW],
     ["On average, wages were 4,961.46 a month.", WAGES_ROW],
+    ["Revenue was about €239,000 a week in 2025.", REVENUE_ROW],
+    ["Legal fees were the third most expensive item.", FEES_ROW],
+    ["The four suppliers got 5,405.75.", "Date | Supplier | Amount"],
   ])("nothing speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
   });
@@ -354,7 +357,23 @@ test("rows of a table are relevant to their sum", () => {
   for (const sum of ["5,405.75", "about 5,400"]) {
     expect(Math.min(...grades(`Altogether, the suppliers got ${sum}.`)), sum).toBeGreaterThan(0.3);
   }
-  expect(grades("Altogether, the suppliers got 6,405.75.")[0]).toBeLessThan(0.1);
+  expect(grades("Altogether, the suppliers got 6,405.75.")[0]).toBeLessThan(0.7);
+});
+
+const CHAIR = "Article | Price\nChair | 189.00";
+const DESK = "Article | Price\nDesk | 549.00";
+const START = "The lease begins on 1 June 2026.";
+
+test.each([
+  ["Two chairs and a desk cost €1,121.67 with VAT.", CHAIR, DESK, "Prices exclude VAT of 21%."],
+  ["So the earliest day on which you can leave is 1 December 2026.", "It lasts six months.", START],
+  ["Die Miete beträgt 900 Euro, und Haustiere sind verboten.", "The rent is £900.", "No pets."],
+])("what is worked out or put together from several places is left open: %s", (claim, ...texts) => {
+  const passage = texts.map((text, at) => `[${at + 1}] a.pdf, page 1:\n${text}`).join("\n\n");
+  const questions = Object.fromEntries(texts.map((_, at) => [`relevant${at}`, relevant(at + 1)]));
+  const { supported, ...parts } = judge({ claim, passage }, { supported: SUPPORTED, ...questions });
+  expect(supported!.noul).toBeGreaterThanOrEqual(0.1);
+  for (const { noul } of Object.values(parts)) expect(noul).toBeGreaterThanOrEqual(0.3);
 });
 
 test("a passage that goes on with another one is not taken for a rule of its own", () => {
@@ -460,6 +479,7 @@ test.each([
   ["Die Kaution beträgt 2.580 Euro.", MIETE],
   ["Delivery to the islands costs 83.20.", MIETE],
   ["The caretaker cleans the stairs and the windows every week.", INVOICE],
+  ["Trout swim in the reservoir until the first snow has fallen.", NOTICE],
   ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
 ])("another figure or subject speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);

@@ -64,16 +64,18 @@ export function compareFigures(claim: string, figures: TextFigures): ClaimedFigu
   const plain = withoutDates(claim);
   const claimed = amountsIn(plain);
   const measures = measuresIn(plain);
+  const isRounded = ROUNDED.test(claim);
   return claimed.map((figure) => {
     const isUnlike = measures.some((one) => one.figure === figure && !figures.units.has(one.unit));
     const isGiven = mayComeFrom(figures, figure, claim, claimed);
-    return { figure, isGiven, isOther: !isGiven && !isUnlike };
+    return { figure, isGiven, isOther: !isGiven && !isUnlike && !isRounded };
   });
 }
 
 /** The figures of a text that have a unit or count something, with the beginning of that word. */
 function measuresIn(text: string): { figure: string; unit: string }[] {
-  const words = wordsOf(text);
+  // "The second most frequent" counts no "most".
+  const words = wordsOf(text).filter((word) => word !== "most" && word !== "least");
   return words.flatMap((figure, at) => {
     const [unit] = /^\d/.test(figure) ? subjectsOf(words[at + 1] ?? "") : [];
     return unit && !/^\d/.test(unit) ? { figure, unit: unit.slice(0, UNIT_ROOT) } : [];
@@ -96,7 +98,7 @@ export function figuresOf(original: string): TextFigures {
   return {
     named: new Set([...amountsIn(text), ...datesInFigures(text)]),
     amounts: [...amounts].slice(0, MOST_FIGURES),
-    totals: [...columnSumsOf(text), ...text.split("\n", MOST_ROWS).flatMap(totalsOf)],
+    totals: text.split("\n", MOST_ROWS).flatMap(totalsOf),
     hasRates: text.includes("%"),
     units: new Set(measuresIn(plain).map(({ unit }) => unit)),
   };
@@ -112,22 +114,6 @@ function totalsOf(line: string): number[] {
       return [sum, sum / (at + 2)];
     });
   });
-}
-
-/** The sum of the amounts in each column, if there are several rows. */
-function columnSumsOf(rows: string): number[] {
-  const columns: number[][] = [];
-  for (const line of rows.split("\n").filter((line) => line.includes("|"))) {
-    for (const [column, cell] of line.split("|").entries()) {
-      const [amount] = amountsIn(withoutDates(cell));
-      if (!amount) continue;
-      columns[column] ??= [];
-      columns[column].push(Number(amount));
-    }
-  }
-  return columns.flatMap((amounts) =>
-    amounts.length > 1 ? amounts.reduce((sum, amount) => sum + amount, 0) : [],
-  );
 }
 
 /** The figures of a text in which three digits after a single separator are thousands. */
