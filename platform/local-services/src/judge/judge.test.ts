@@ -479,7 +479,7 @@ test.each([
   ["Die Kaution beträgt 2.580 Euro.", MIETE],
   ["Delivery to the islands costs 83.20.", MIETE],
   ["The caretaker cleans the stairs and the windows every week.", INVOICE],
-  ["Trout swim in the reservoir until the first snow has fallen.", NOTICE],
+  ["Trout swim in the river until the first snow falls.", "The kestrel hovers over the road."],
   ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
 ])("another figure or subject speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);
