@@ -36,9 +36,10 @@ export function support(claim: string, passages: readonly string[]): number {
   if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
   const read = readPassages(passages);
   if (!claim.startsWith("…") && isStated(claim, read)) return YES;
-  const isRefuted =
-    isNegated(tokensOf(claim, read.language), read) || speaksAgainst(readText(passages), claim);
-  return isRefuted ? NO : CANNOT_TELL;
+  const text = readText(passages);
+  // A table may compare an old clause with its opposite.
+  const isOpposite = !text.isTable && isNegated(tokensOf(claim, read.language), read);
+  return isOpposite || speaksAgainst(text, claim) ? NO : CANNOT_TELL;
 }
 
 /** How likely it is that one of these passages has something that a claim relies on. */

@@ -249,6 +249,7 @@ describe("of a table's row", () => {
     ["Revenue was about €239,000 a week in 2025.", REVENUE_ROW],
     ["Legal fees were the third most expensive item.", FEES_ROW],
     ["The four suppliers got 5,405.75.", "Date | Supplier | Amount"],
+    ["Pets are allowed.", "Topic | Old | New\nPets | Pets are allowed. | Pets are not allowed."],
   ])("nothing speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
   });
