@@ -25,9 +25,16 @@ const LEAST_STEPS = 3;
 /** "Up to 5 kg", "< 30", "10–49", "50+" or "25/26", but not "CHF 900", "-3.00" or a figure with tracked changes. */
 const LIMIT = /^(?!\p{Lu}{3}\s?[\d.,'’]+$)(?!.*\{(?:\+\+|--)).*(?:[\p{L}<>≤≥]|\d\s?[-–+/])/su;
 
-/** The cells of a row on one line, with a "|" between them, also around an empty one. */
-export function rowText(cells: readonly string[]): string {
-  return cells.join(" | ").replace(/\s+/g, " ").trim();
+/**
+ * The cells of a row on one line, with a "|" between them, also around an empty one. `spans` tells how many columns
+ * each takes; what stands after a merged one stays below its heading.
+ */
+export function rowText(cells: readonly string[], spans: readonly number[] = []): string {
+  const columns = cells.flatMap((cell, place) => {
+    const others = (spans[place] ?? 1) - 1;
+    return [cell, ...Array<string>(others).fill("")];
+  });
+  return columns.join(" | ").replace(/\s+/g, " ").trim();
 }
 
 /**
@@ -38,7 +45,7 @@ export function rowContexts(
   rows: readonly (readonly string[])[],
   spans: readonly (readonly number[])[] = [],
 ): RowContext[] {
-  const texts = rows.map(rowText);
+  const texts = rows.map((cells, index) => rowText(cells, spans[index]));
   const headingCount = headingCountOf(rows);
   const headings = rows
     .slice(0, headingCount)

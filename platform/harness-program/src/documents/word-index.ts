@@ -42,6 +42,8 @@ export interface WordText extends CitedBlock, RowContext {
   markdown: string;
   /** The text as it is shown, with its clause numbers, if it has any. */
   numberedText?: string;
+  /** How many columns a cell takes, if several. */
+  span?: number;
   /** The marker of each comment thread on it. */
   comments: string[];
   /** The list, table row or note that it stands in, in words; empty for running text. */
@@ -89,16 +91,22 @@ export function indexWord(
         return {
           ...cited(id, pointer, text, cell.blocks),
           ...texts(cell.blocks, text, options, numbers),
+          ...(cell.span && { span: cell.span }),
           within,
         };
       }),
     );
     const shownRows = rows.map((cells) => cells.map(({ shown, text }) => shown ?? text));
-    const spans = (block as TableBlock).rows.map((row) => row.cells.map(({ span = 1 }) => span));
+    const spans = rows.map((cells) => cells.map(({ span = 1 }) => span));
     const contexts = rowContexts(shownRows, spans);
     const cells = rows.flatMap((row, at) => row.map((cell) => ({ ...cell, ...contexts[at] })));
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
-    return { ...own, shown: shownRows.map(rowText).join("\n"), revisions, cells };
+    return {
+      ...own,
+      shown: shownRows.map((cells, at) => rowText(cells, spans[at])).join("\n"),
+      revisions,
+      cells,
+    };
   });
   const automaticMarkerOf = ({ pointer }: CitedBlock) => {
     const { block } = placed.get(pointer)!;

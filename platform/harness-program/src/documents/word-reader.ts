@@ -107,18 +107,27 @@ function passagesOf(elements: WordIndex["elements"]): Passage[] {
   const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
   const tables = elements.filter((element) => "cells" in element);
   const ids = shortIds([...texts, ...tables].map(({ id }) => id));
-  const rows: { columns: string | undefined; cells: WordBlock[] }[] = [];
+  const rows: { columns: string | undefined; cells: WordBlock[]; spans: number[] }[] = [];
   for (const [index, text] of texts.entries()) {
     const isNextCell = text.row !== undefined && texts[index - 1]?.within === text.within;
     const length = Math.max(ids[index]!.length, text.citedFrom ?? 0);
     const block = blockOf(text, text.id.slice(0, length));
-    if (isNextCell) rows.at(-1)!.cells.push(block);
-    else rows.push({ columns: text.columns, cells: [block] });
+    if (!isNextCell) rows.push({ columns: text.columns, cells: [], spans: [] });
+    rows.at(-1)!.cells.push(block);
+    rows.at(-1)!.spans.push(text.span ?? 1);
   }
-  return rows.map(({ columns, cells }) => {
+  return rows.map(({ columns, cells, spans }) => {
     const [first] = cells as [WordBlock];
     return cells.length > 1
-      ? { ...first, columns, cells, text: rowText(cells.map(({ text }) => text)) }
+      ? {
+          ...first,
+          columns,
+          cells,
+          text: rowText(
+            cells.map(({ text }) => text),
+            spans,
+          ),
+        }
       : first;
   });
 }

@@ -428,13 +428,17 @@ test("cells are found with their row and headings, also by words that stand in s
   ]);
 });
 
-test("a merged heading stands above each of its columns", async () => {
+test("a merged heading stands above each of its columns, and what is beside a merged cell below its own", async () => {
   const merged = (year: string) => `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph(year)}`;
   const rows = [
     ["", merged("2026"), merged("2025")],
     ["Buildings", "", "312,400", "", "340,150"],
+    ["Land", merged("sold"), "", "9,000"],
   ];
   const { use } = toolsOn(docxOf(table(rows)));
+  expect(await use("grep", { pattern: "Land sold 9,000" })).toContain(
+    "\n(row: Land | sold | | | 9,000)\n",
+  );
   expect(await use("grep", { pattern: "Buildings" })).toContain(
     "\n(columns: | 2026 | 2026 | 2025 | 2025)\n(row: Buildings | | 312,400 | | 340,150)\n",
   );
