@@ -20,6 +20,7 @@ test.each<[string, (string | undefined)[]]>([
   ["It is signed. [The lease]@ runs for two years.", ["The lease runs for two years."]],
   ["See [1]@.", [undefined]],
   ["| Notice period | [30 days]@ |", ["Notice period 30 days"]],
+  ["| Lamps | 2 | 450.00 | | [900.00]@ |", ["Lamps 2 | 450.00 | 900.00"]],
   ["| Notice. | The notice period is thirty days [1]@. |", [NOTICE]],
   ["## Terms\nThe notice period\nis thirty days [1]@.", [NOTICE]],
   ["# The notice period [1]@ matters\nand more", ["The notice period matters"]],

@@ -124,14 +124,17 @@ function lastCharBefore(text: string, position: number): number {
 const MARKS = /(?<!\d|\p{sc=Latin}(?=\*\p{L}))\*+|\*+(?![\d\p{sc=Latin}])|`+|_{2,}|~{2,}/gu;
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
 
+/** With the digits around it. Without a border, the cells "2" and "450.00" would be 2 450.00. */
+const CELL_BORDER = /(\d?)(?: ?\|)+ ?(?=(\d?))/g;
+
 /**
- * Removes struck text, emphasis, a leading block marker, cell borders and stray white space. Asterisks
+ * Removes struck text, emphasis, a leading block marker, most cell borders and stray white space. Asterisks
  * beside a digit stay, as they may be signs of a calculation, and so does that of "Mieter*innen".
  */
 function tidy(text: string): string {
   return withoutListMarker(text.replace(STRUCK_OUT, "").replace(MARKS, ""))
-    .replaceAll("|", " ")
     .replace(/\s+/g, " ")
+    .replace(CELL_BORDER, (_, before, after) => before + (before && after ? " | " : " "))
     .replace(/ (?=[.,;:!?。、！？](?![\p{L}\d]))/gu, "")
     .trim();
 }
