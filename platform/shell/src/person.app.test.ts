@@ -294,6 +294,32 @@ test.each([
   view.page.close();
 });
 
+test("a view gets its keyboard back also after a frame was removed that had it before", async () => {
+  const view = window.addView({ devTools: false }, "on-top");
+  view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  const { page } = driver;
+  const own = page.frameLocator("iframe").first();
+  const field = page.frameLocator("iframe").nth(1).locator("input");
+  const hasKeyboard = () =>
+    field.evaluate((element) => document.hasFocus() && element.matches(":focus"));
+  for (const url of ["kyr-app://desk/view.html", "kyr-canvas://page/view.html"]) {
+    await window.page.runScript(
+      `document.body.prepend(document.createElement("iframe"));
+       document.querySelector("iframe").src = "${url}"; 0`,
+    );
+    await own.frameLocator("iframe").locator("input").click();
+    await window.page.runScript(`document.querySelector("iframe").remove(); 0`);
+    await field.click();
+    await page.keyboard.press("F10");
+    await page.locator("[role=menuitem]:focus").waitFor();
+    await page.keyboard.press("Escape");
+    await expect.poll(hasKeyboard).toBe(true);
+  }
+  view.page.close();
+  await expect.poll(() => page.locator("iframe").count()).toBe(1);
+});
+
 test("the Tab key leads from the page to the menu, and from there back", async () => {
   const { page } = driver;
   const text = page.frameLocator("iframe").first().locator("#text");

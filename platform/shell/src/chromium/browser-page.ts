@@ -32,7 +32,7 @@ export interface PageHolder {
   /** Applies the app's permissions to a page that is about to load this address. */
   grantPermissions(page: BrowserPage, url: string): Promise<void>;
   /** One of the page's frames has gained or lost the keyboard. */
-  onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void;
+  onFrameFocus(page: BrowserPage, session: DevToolsSession, hasFocus: boolean): void;
   /** Frames of this origin flood another with messages. */
   onFlood(origin: string): void;
   /** One of the page's frames has lost the keyboard, and with it the window's user activation. */
@@ -256,6 +256,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
     );
     this.#frames.follow(session);
     this.#follow(session);
+    // A frame that is removed with its process reports no blur.
+    void session.closed.then(() => this.#holder.onFrameFocus(this, session, false));
     const kind = isMainFrame ? "page" : "embedded";
     prepareTarget(session, { kind, settings: this.settings, frames: this }, this.#services);
     if (isMainFrame) session.post("Log.enable");
@@ -389,7 +391,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
       const place = /^\^focus(.*)$/.exec(text)?.[1];
       const hasFocus = place !== undefined;
       if (hasFocus) this.focusPath = place ? place.split(",").map(Number) : [];
-      this.#holder.onFrameFocus(this, `${session.id}/${contextId}`, hasFocus);
+      this.#holder.onFrameFocus(this, session, hasFocus);
     } else if (session === main?.session && contextId === main.bridgeContext?.id)
       this.#channel.accept(text);
   }

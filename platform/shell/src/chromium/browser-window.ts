@@ -223,9 +223,9 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.parts.views.focus(page.id);
   }
 
-  onFrameFocus(page: BrowserPage, frameKey: string, hasFocus: boolean): void {
+  onFrameFocus(page: BrowserPage, session: DevToolsSession, hasFocus: boolean): void {
     const before = this.#focus.page;
-    this.#focus.report(page, frameKey, hasFocus);
+    this.#focus.report(page, session, hasFocus);
     if (hasFocus && this.#owesActivation) {
       this.#owesActivation = false;
       if (!page.settings.runsForeignScripts) page.renewActivation();

@@ -1,10 +1,12 @@
+import type { DevToolsSession } from "./devtools.ts";
+
 /**
  * Knows which page has the keyboard, from the focus and blur events of its frames. Frames live in
  * different processes, so the events of two frames may arrive in either order.
  */
 export class FocusTracker<Page> {
-  /** The frames that have reported focus and no blur since, oldest first. */
-  readonly #frames = new Map<string, Page>();
+  /** The sessions whose frames have reported focus and no blur since, oldest first. */
+  readonly #focused = new Map<DevToolsSession, Page>();
   #page: Page | undefined;
 
   /** The page that has the keyboard, or had it last when no page has it. */
@@ -13,15 +15,15 @@ export class FocusTracker<Page> {
   }
 
   /** Records an event of one of a page's frames. */
-  report(page: Page, frameKey: string, hasFocus: boolean): void {
-    this.#frames.delete(frameKey);
-    if (hasFocus) this.#frames.set(frameKey, page);
-    this.#page = [...this.#frames.values()].at(-1) ?? this.#page;
+  report(page: Page, session: DevToolsSession, hasFocus: boolean): void {
+    this.#focused.delete(session);
+    if (hasFocus) this.#focused.set(session, page);
+    this.#page = [...this.#focused.values()].at(-1) ?? this.#page;
   }
 
   /** Records that the app has moved the keyboard, before any frame reports it. */
   moveTo(page: Page): void {
-    this.#frames.clear();
+    this.#focused.clear();
     this.#page = page;
   }
 }

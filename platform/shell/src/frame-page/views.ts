@@ -80,8 +80,10 @@ export function createViews(
     frame.focus();
     const path = paths.get(frame) ?? [];
     // A page can't hand the keyboard on to an embedded frame: that would count as a theft by a script.
-    if (path.length > 0)
-      path.reduce<Window | undefined>((parent, n) => parent?.[n], frame.contentWindow!)?.focus();
+    // The frame may have gone, and asking a page of another origin for a missing frame throws.
+    const frameIn = (parent: Window | undefined, n: number) =>
+      parent && n < parent.length ? parent[n] : undefined;
+    if (path.length > 0) path.reduce(frameIn, frame.contentWindow!)?.focus();
     onFocusGiven(Number(frame.dataset.id), path);
   }
 

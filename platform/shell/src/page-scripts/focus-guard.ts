@@ -155,6 +155,8 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     capture(onFocus, "focus");
     capture(onBlur, "blur");
     capture(onFocusChange, "focusin", "focusout");
+    // A frame that is removed while it has the keyboard gets no blur event.
+    capture(({ isTrusted }) => isTrusted && isFocused && post("^blur"), "pagehide");
     if (!isForeign) return;
     capture(onPointer, "pointerdown", "pointerup", "pointercancel");
     capture(onPress, "keydown", "pointerdown", "pointerup");
