@@ -1383,3 +1383,36 @@ test("a comparison in words has the names of the offers as its headings, and no 
       await shownOf([{ ...headings, isBold }, ...rows.map((cells) => ({ cells }))], columns),
     ).toEqual([read, `(${read})`, ...shown]);
 });
+
+test("a table without headings below a title doesn't take those of the table above it", async () => {
+  const offers: Row[] = [
+    { cells: ["Work", "Alpine", "Falk", "Brandt"] },
+    { cells: ["New boiler", "1,240.00", "1,118.50", "1,305.00"] },
+    { cells: ["Yearly service", "240.00", "260.00", "230.00"] },
+  ];
+  const fees: Row[] = [
+    { cells: ["Late fee", "", "", "20.00"] },
+    { cells: ["Second reminder", "", "", "35.00"] },
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+    ["right", 500],
+  ];
+  const headings = "(Work | Alpine | Falk | Brandt)";
+  const read = async (title: Row, step = 16) => {
+    const [first, ...others] = fees;
+    const shown = await shownOf([...offers, title, { ...first!, step }, ...others], columns);
+    return shown.slice(shown.indexOf("Fees"));
+  };
+  const below = ["Fees", "Late fee 20.00", "Second reminder 35.00"];
+  expect(await read({ cells: ["Fees"], step: 24 }, 24)).toEqual(below);
+  expect(await read({ cells: ["Fees"], columns: [["left", 57]] })).toEqual(below);
+  expect(await read({ cells: ["Fees"], step: 24 }), "A section of the same table").toEqual([
+    "Fees",
+    headings,
+    "Late fee | | | 20.00",
+    "Second reminder | | | 35.00",
+  ]);
+});

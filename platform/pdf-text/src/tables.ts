@@ -39,6 +39,8 @@ const LONGEST_HEADINGS = 1000;
 /** In letter sizes: how far rows lie apart at most, and the narrowest column of prose. */
 const MAX_ROW_STEP = 4;
 const MIN_PROSE_WIDTH = 9;
+/** Compared with the distance of rows: how far a title lies from the rows around it if it isn't one of them. */
+const MIN_TITLE_STEP = 1.3;
 /** A title that ends with a full stop, as "Insurance etc.", has fewer words than a sentence. */
 const FEWEST_WORDS = 5;
 
@@ -123,7 +125,7 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
       open = undefined;
     }
     if (row === PARAGRAPH) continue;
-    if (open && isSentenceBelow(row, above, open)) open = undefined;
+    if (open && isTextBelow(rows, index, open)) open = undefined;
     const hasOwnAmounts = isOfAmounts(rows, index);
     const isNextTable =
       open?.hasAmounts && !hasOwnAmounts && areHeadings(row, above, rows[index + 1]);
@@ -133,7 +135,8 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
       open = { start: index, end: index, hasAmounts: hasOwnAmounts, left: Infinity };
       stretches.push(open);
     }
-    if (open) open.left = Math.min(open.left, row[0]!.left);
+    const isAboveTable = isTitle(row) && index === open?.start;
+    if (open && !isAboveTable) open.left = Math.min(open.left, row[0]!.left);
     if (!open || isTitle(row) || isPageNumber(row)) continue;
     open.end = index + 1;
     open.hasAmounts ||= hasOwnAmounts;
@@ -171,16 +174,27 @@ function isTitle(row: Row): boolean {
 }
 
 /**
- * Whether a row is a sentence after a table, and not a title within it. Both may end with a colon, but a sentence
- * begins at the left of all cells.
+ * Whether a row is a text after a table, and not a title within it. It begins at the left of all cells, is apart from
+ * the rows, or is a sentence.
  */
-function isSentenceBelow(row: Row, above: Row, table: Stretch): boolean {
+function isTextBelow(rows: readonly Row[], at: number, table: Stretch): boolean {
+  const [above, row] = [rows[at - 1]!, rows[at]!];
   if (!isTitle(row) || above.length < 2) return false;
   const { text, left, size } = row[0]!;
+  const isOutside = left < table.left - NARROWEST_SPACE * size;
+  if (table.hasAmounts && (isOutside || isTitleApart(rows, at))) return true;
   if (text.split(" ", FEWEST_WORDS).length < FEWEST_WORDS) return false;
   const end = text.trimEnd().slice(-1);
-  const isOutside = left < table.left - NARROWEST_SPACE * size;
   return end === ":" ? isOutside : /[.!?]/.test(end) && left < above[0]!.left + size;
+}
+
+/** Whether a title lies farther from the rows around it than the two above it from each other. */
+function isTitleApart(rows: readonly Row[], at: number): boolean {
+  const [before = PARAGRAPH, below = PARAGRAPH] = [rows[at - 2], rows[at + 1]];
+  if (before === PARAGRAPH || below === PARAGRAPH) return false;
+  const [above, title] = [rows[at - 1]!, rows[at]!];
+  const step = Math.min(stepBetween(above, title), stepBetween(title, below));
+  return step > MIN_TITLE_STEP * stepBetween(before, above);
 }
 
 /** Whether a row is the number of the page, as "3" or "Page 3". */
