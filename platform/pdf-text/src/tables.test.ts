@@ -1416,3 +1416,28 @@ test("a table without headings below a title doesn't take those of the table abo
     "Second reminder | | | 35.00",
   ]);
 });
+
+test("a line between two tables that begins at the left of their cells belongs to neither", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+  ];
+  const rows: Row[] = [
+    { cells: ["€ million", "Q3 2026", "Q3 2025"] },
+    { cells: ["Revenue", "41.2", "38.9"] },
+    { cells: ["Net debt", "12.0", "15.1"] },
+    { cells: ["Employees by country:"], columns: [["left", 59]], step: 12 },
+    { cells: ["", "2026", "2025"] },
+    { cells: ["Germany", "214", "209"] },
+    { cells: ["Italy", "17", "16"] },
+  ];
+  expect((await shownOf(rows, columns)).slice(-6)).toEqual([
+    "Net debt | 12.0 | 15.1",
+    "Employees by country:",
+    "| 2026 | 2025",
+    "(| 2026 | 2025)",
+    "Germany | 214 | 209",
+    "Italy | 17 | 16",
+  ]);
+});

@@ -35,6 +35,8 @@ const LEVEL = 0.9;
 /** In letter sizes: how far two lines of a cell lie apart at most, and two lines of a table. */
 const MAX_LINE_STEP = 1.75;
 const MAX_ROW_STEP = 4;
+/** In letter sizes: how exactly the labels of rows are aligned. */
+const ALIGNED = 0.05;
 /** In letter sizes: rows that lie nearer may be the lines of one cell. */
 const MIN_ROW_STEP = 1.2;
 /** "Customer no." is no sentence. */
@@ -160,13 +162,22 @@ function goesOn(figure: Piece, index: number, lines: readonly Line[]): boolean {
 function endOfTable(lines: readonly Line[], row: number, direction: 1 | -1): number {
   const isAcross = (line: Line, index: number) =>
     line.length > MAX_COLUMNS ||
-    (isAlone(lines, index) && lines[row]!.filter((cell) => overlap(line[0]!, cell)).length > 1);
+    (isAlone(lines, index) &&
+      (lines[row]!.filter((cell) => overlap(line[0]!, cell)).length > 1 ||
+        isOutside(line[0]!, [lines[row]!, lines[row - direction]])));
   let end = row + direction;
   while (lines[end] && Math.abs(end - row) <= MAX_LINES && !isAcross(lines[end]!, end)) {
     if (stepTo(lines, direction > 0 ? end : end + 1) > MAX_ROW_STEP) break;
     end += direction;
   }
   return end;
+}
+
+/** Whether a text begins farther left than two rows, whose labels are aligned there. */
+function isOutside({ left, size }: Piece, [row, next]: readonly [Line, Line | undefined]): boolean {
+  const edge = row[0]!.left;
+  const isAligned = next !== undefined && Math.abs(next[0]!.left - edge) < ALIGNED * size;
+  return isAligned && left < edge - ALIGNED * size;
 }
 
 /** Whether a line has one piece, and no cell begins beside it half a line lower. */
