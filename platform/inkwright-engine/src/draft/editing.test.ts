@@ -309,6 +309,30 @@ test.each([
   const cell = (text: string) => `<w:tc>${paragraph(text)}</w:tc>`;
   const rows = [merged("restart", "a") + cell("b"), merged("continue", "") + cell("c")];
   const markup = `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join("")}</w:tbl>`;
+  await expectRowAdded(markup, texts, outcome);
+});
+
+test.each([
+  [
+    ["total", "", "9"],
+    ["a", "b", "total", "9", "d"],
+  ],
+  [
+    ["total", "9"],
+    ["a", "b", "total", "9", "d"],
+  ],
+  [["total", "8", "9"], "Cell 2 of that row is merged with the one before it"],
+])("a new row with the texts %j below a cell of two columns", async (texts, outcome) => {
+  const wide = `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("a")}`;
+  await expectRowAdded(table([[wide, "b"]]), texts, outcome);
+});
+
+/** Adds a row below the first one of a table that stands above "d". The outcome is all texts, or why it failed. */
+async function expectRowAdded(
+  markup: string,
+  texts: readonly string[],
+  outcome: string | readonly string[],
+) {
   const document = await openFixture([markup, paragraph("d")]);
   const written = texts.map((text) => [{ text, bold: false, italic: false }]);
   const added = edit(document, (draft) => {
@@ -318,7 +342,7 @@ test.each([
   if (typeof outcome === "string") return expect(added).rejects.toThrow(outcome);
   await added;
   expect(await textsOf(document)).toEqual(outcome);
-});
+}
 
 test("a row of a table is removed with its notes", async () => {
   const rows = [

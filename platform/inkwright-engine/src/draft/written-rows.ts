@@ -3,7 +3,7 @@ import { mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { paragraphLike } from "../edits/look.ts";
 import { insertRow } from "../edits/tables.ts";
-import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { formOfNumber } from "./continuations.ts";
@@ -52,14 +52,17 @@ export function insertWrittenRow(
   return { table: mapWithin(widened, (row) => (row === added ? filled : row)), paragraphs };
 }
 
-/** The texts without the empty ones for cells that are merged with those above. */
+/** The texts without the empty ones for columns that are merged with those beside or above them. */
 function textsFor(cells: readonly XmlElement[], texts: WrittenRow["texts"]): WrittenRow["texts"] {
-  if (texts.length !== cells.length) return texts;
+  const columns = cells.flatMap((cell) => [cell, ...Array<null>(columnsOf(cell) - 1).fill(null)]);
+  const places = texts.length === cells.length ? cells : columns;
+  if (texts.length !== places.length) return texts;
   return texts.filter((runs, index) => {
-    if (!continuesMerge(cells[index]!)) return true;
+    const cell = places[index];
+    if (cell && !continuesMerge(cell)) return true;
     if (runs.some(({ text }) => text.trim() !== "")) {
       throw new Error(
-        `Cell ${index + 1} of that row is merged with the one above, so leave it empty. Nothing was changed.`,
+        `Cell ${index + 1} of that row is merged with the one ${cell ? "above" : "before it"}, so leave it empty. Nothing was changed.`,
       );
     }
     return false;
