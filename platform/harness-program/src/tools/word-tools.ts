@@ -53,7 +53,7 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
   const insertBlock = defineTool({
     name: "insert-block",
     description:
-      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line. Write headings and numbers as read shows them, such as `## Rent`, `4.3 Pets` or `(b) dogs`: a new block looks like its neighbours, and has an automatic number where they have. Two leading spaces make an item of a list one level deeper. Give one of after, before and at; beside a table cell means inside it, but a line such as `| Keys | 20 |` becomes a row of its table. What you insert at the same place by several calls at once keeps their order.",
+      "Inserts paragraphs, headings and list items into a Word document, as a tracked change. The text is Markdown, one block a line. Write headings and numbers as read shows them, such as `## Rent`, `4.3 Pets` or `(b) dogs`: a new block looks like its neighbours, and has an automatic number where they have. Two leading spaces make an item of a list one level deeper. Give one of after, before and at; beside a table cell means inside it, but a line such as `| Keys | 20 |` becomes a row of its table. Several calls at once keep their order at the same place, and are numbered as you have read the document, not as it will be.",
     changes: true,
     parameters: obj({
       path,
