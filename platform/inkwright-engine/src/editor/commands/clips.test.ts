@@ -402,7 +402,7 @@ test.each<EditorMode>(["edit", "review"])(
 );
 
 test.each<EditorMode>(["edit", "review"])(
-  "figures go from cells into as many others in %s mode, if these are empty or selected",
+  "figures go from cells into as many others in %s mode, and take nothing else away",
   async (mode) => {
     const rows = [
       ["Q1", "1", "2"],
@@ -426,7 +426,15 @@ test.each<EditorMode>(["edit", "review"])(
     await decideAll(document, "accept");
     const both = filled.with(8, "7").with(11, "8");
     expect((await textsOf(document)).slice(0, 12)).toEqual(both);
-    // Over another figure, or with too few cells below, it stays a table of its own.
+    // Figures are corrected from the caret on, or from the first selected one, with others beside the column.
+    select([1, 0]);
+    session.run(pasteForeignClip(column));
+    select([2, 0], [5]);
+    session.run(pasteForeignClip(column));
+    await decideAll(document, "accept");
+    const corrected = ["Q1", "7", "7", "Q2", "8", "8", ...both.slice(6)];
+    expect((await textsOf(document)).slice(0, 12)).toEqual(corrected);
+    // With too few cells below, it stays a table of its own.
     select([10]);
     session.run(pasteForeignClip(column));
     expect((await markupOf(document)).match(/<tbl>/g)).toHaveLength(2);

@@ -70,7 +70,7 @@ import {
   type XmlElement,
 } from "../../xml/tree.ts";
 import { type Clip, clipOfDocument, paragraphsWithin, withoutSection } from "./clips.ts";
-import { deleteSelection, isWholeParagraph, withPropertiesOf } from "./deleting.ts";
+import { isWholeParagraph, withPropertiesOf } from "./deleting.ts";
 import { isInBodyText, textWidthAt } from "./pages.ts";
 import { type Command, caretAt, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
 import { cellAt } from "./tables.ts";
@@ -333,8 +333,9 @@ function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Sn
 }
 
 /**
- * Puts the figures in a table's cells into those from the caret's on, each into its own. Nothing where these have text
- * that isn't selected, where there are too few, or if a cell holds more than a paragraph.
+ * Puts the figures in a table's cells into as many others, from the first selected one on, in place of what is in
+ * these. Nothing where the selection reaches beyond the table, where there are too few, or if a cell holds more than a
+ * paragraph.
  */
 function pasteCells(
   snapshot: Snapshot,
@@ -342,9 +343,13 @@ function pasteCells(
   joins: boolean,
   editing: Editing,
 ): Snapshot | undefined {
-  const emptied = deleteSelection(snapshot, editing, "backward");
-  const place = cellAt(emptied);
+  const [first, ...others] = selectedStretches(snapshot);
+  const start = first && { ...snapshot, selection: caretAt(first.paragraph.key, 0) };
+  const place = start && cellAt(start);
   if (!place) return undefined;
+  const own = new Set(paragraphsOf(place.table));
+  // Shift and an arrow key select the last row up to the start of the line below.
+  if (others.some(({ paragraph, end }) => end > 0 && !own.has(paragraph))) return undefined;
   const column = columnAt(place.row, place.cell);
   const below = rowsOf(place.table).slice(rowsOf(place.table).indexOf(place.row));
   const pairs = rowsOf(pasted).flatMap((row, index) => {
@@ -352,20 +357,16 @@ function pasteCells(
     const from = cells.findIndex((cell) => columnAt(below[index]!, cell) === column);
     return cellsOf(row).map((source, offset) => ({ source, target: cells[from + offset] }));
   });
-  const fits = pairs.every(
-    ({ source, target }) =>
-      target &&
-      [source, target].every(isSingle) &&
-      isEmpty(target) &&
-      blocksOf(source).every(({ name }, index) => name === "w:p" && index === 0),
-  );
+  const fits = pairs.every(({ source, target }) => target && [source, target].every(isSingle));
   if (!fits || pairs.length === 0) return undefined;
   return pairs.reduce<Snapshot | undefined>((current, { source, target }) => {
-    const [paragraph] = paragraphsOf(target!);
-    const selection = caretAt(paragraph!.key, plainTextOf(paragraph!).length);
+    const [paragraph] = blocksOf(target!);
+    const { key } = paragraph!;
+    const end = plainTextOf(paragraph!).length;
+    const selection = { anchor: { key, offset: 0 }, head: { key, offset: end } };
     const content = contentOf(blocksOf(source)[0]!, joins);
     return current && typeContent(content)({ state: current.state, selection }, editing);
-  }, emptied);
+  }, snapshot);
 }
 
 /** The number of the grid column in which a cell of a row begins. */
@@ -374,9 +375,11 @@ function columnAt(row: XmlElement, cell: XmlElement): number {
   return cells.slice(0, cells.indexOf(cell)).reduce((sum, each) => sum + columnsOf(each), 0);
 }
 
-/** Whether a cell is merged with none beside or above it. */
+/** Whether a cell is merged with none beside or above it, and holds a single paragraph. */
 function isSingle(cell: XmlElement): boolean {
-  return columnsOf(cell) === 1 && !continuesMerge(cell);
+  const [block, ...others] = blocksOf(cell);
+  const isParagraph = block?.name === "w:p" && others.length === 0;
+  return isParagraph && columnsOf(cell) === 1 && !continuesMerge(cell);
 }
 
 function isEmpty(block: XmlElement): boolean {
