@@ -75,6 +75,7 @@ export class Assembler {
           row: rowIndex,
           column,
           ...(cell.span > 1 && { span: cell.span }),
+          ...(cell.isContinued && { isContinued: true }),
           blocks: this.blocks(cell.blocks),
           ...tracked(this.placed(cell.pointer), []),
           revisions: [],

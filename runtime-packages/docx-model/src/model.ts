@@ -118,6 +118,8 @@ export interface TableCell extends Tracking {
   column: number;
   /** How many of the table's columns it takes, if several. */
   span?: number;
+  /** Whether it only continues the cell above it, with which it is merged. */
+  isContinued?: true;
   blocks: Block[];
   revisions: BlockRevision[];
 }

@@ -1,4 +1,5 @@
 import type {
+  CellMerge,
   Container,
   DraftInline,
   DraftParagraph,
@@ -27,7 +28,7 @@ export interface WalkedTable {
   kind: "table";
   pointer: string;
   story: Story;
-  rows: { pointer: string; cells: { pointer: string; span: number; blocks: WalkedBlock[] }[] }[];
+  rows: { pointer: string; cells: ({ pointer: string; blocks: WalkedBlock[] } & CellMerge)[] }[];
 }
 
 /** A walked paragraph or table. */
@@ -81,11 +82,11 @@ export class Walker {
   table(table: DraftTable, pointer: string, story: Story): WalkedTable {
     const rows = table.rows().map((row, rowIndex) => {
       const rowPointer = `${pointer}/rows/${rowIndex}`;
-      const spans = row.spans();
+      const merges = row.merges();
       const cells = row.cells().map((cell, cellIndex) => {
         const at = `${rowPointer}/cells/${cellIndex}`;
         const blocks = this.blocks(cell, story, (k) => `${at}/elements/${k}`);
-        return { pointer: at, span: spans[cellIndex]!, blocks };
+        return { pointer: at, ...merges[cellIndex]!, blocks };
       });
       return { pointer: rowPointer, cells };
     });

@@ -8,6 +8,12 @@ export interface RowContext {
   columns?: string;
 }
 
+/** How many columns a cell takes, if several, and whether it only continues the one above it. */
+export interface CellMerge {
+  span?: number;
+  isContinued?: boolean;
+}
+
 /** In characters. Longer rows hold texts that say enough by themselves. */
 const LONGEST_ROW = 1000;
 
@@ -37,14 +43,12 @@ export function rowText(cells: readonly string[], spans: readonly number[] = [])
   return columns.join(" | ").replace(/\s+/g, " ").trim();
 }
 
-/**
- * For each row of a table, what its cells need to be understood. `spans` tells how many columns each cell takes, if
- * some take several.
- */
+/** For each row of a table, what its cells need to be understood. */
 export function rowContexts(
   rows: readonly (readonly string[])[],
-  spans: readonly (readonly number[])[] = [],
+  merges: readonly (readonly CellMerge[])[] = [],
 ): RowContext[] {
+  const spans = merges.map((cells) => cells.map(({ span = 1 }) => span));
   const texts = rows.map((cells, index) => rowText(cells, spans[index]));
   const headingCount = headingCountOf(rows);
   const headings = rows
@@ -53,10 +57,33 @@ export function rowContexts(
     .filter(hasWords)
     .join(" / ");
   const columns = headings.length <= LONGEST_ROW ? headings : "";
+  const reachingInto = cellsFromAbove(rows, merges);
   return rows.map((cells, index) => {
     const row = texts[index]!;
     if (cells.length < 2 || !hasWords(row) || row.length > LONGEST_ROW) return {};
-    return { row, columns: index < headingCount ? "" : columns };
+    if (index < headingCount) return { row, columns: "" };
+    const above = [columns, ...reachingInto[index]!].filter(Boolean).join(" / ");
+    return { row, columns: above.length <= LONGEST_ROW ? above : columns };
+  });
+}
+
+/** For each row, the cells that begin above it and reach into it, each in the form of a row. */
+function cellsFromAbove(
+  rows: readonly (readonly string[])[],
+  merges: readonly (readonly CellMerge[])[],
+): string[][] {
+  const begun: string[] = [];
+  return rows.map((cells, index) => {
+    let next = 0;
+    return cells.flatMap((cell, place) => {
+      const { span = 1, isContinued = false } = merges[index]?.[place] ?? {};
+      const column = next;
+      next += span;
+      if (!isContinued) begun[column] = cell;
+      return isContinued && begun[column]
+        ? rowText([...Array<string>(column).fill(""), begun[column]])
+        : [];
+    });
   });
 }
 

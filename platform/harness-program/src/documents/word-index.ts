@@ -16,6 +16,7 @@ import type {
   DocxReadModel,
   ParagraphBlock,
   TableBlock,
+  TableCell,
   TrackedChange,
 } from "@kyr/docx-model/model.ts";
 import { type BlockContext, withContext } from "./block-context.ts";
@@ -83,22 +84,27 @@ export function indexWord(
       return { ...own, ...text, markdown, within };
     }
     const addressed = element.cells.values();
-    const rows = (block as TableBlock).rows.map((row) =>
-      row.cells.map((cell): WordText => {
+    const { rows: tableRows } = block as TableBlock;
+    const rows = tableRows.map((row) => {
+      const places = placesOf(row.cells);
+      return row.cells.map((cell): WordText => {
         const { id, pointer, text } = addressed.next().value!;
         const change = changeOf(block) ?? changeOf(row) ?? changeOf(cell);
-        const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change);
+        const within = phrase(note, `table ${element.id}`, `row ${cell.row + 1}`, change, places);
         return {
           ...cited(id, pointer, text, cell.blocks),
           ...texts(cell.blocks, text, options, numbers),
           ...(cell.span && { span: cell.span }),
           within,
         };
-      }),
-    );
+      });
+    });
     const shownRows = rows.map((cells) => cells.map(({ shown, text }) => shown ?? text));
     const spans = rows.map((cells) => cells.map(({ span = 1 }) => span));
-    const contexts = rowContexts(shownRows, spans);
+    const contexts = rowContexts(
+      shownRows,
+      tableRows.map(({ cells }) => cells),
+    );
     const cells = rows.flatMap((row, at) => row.map((cell) => ({ ...cell, ...contexts[at] })));
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];
     return {
@@ -116,6 +122,21 @@ export function indexWord(
     return { marker, depth: block.list.level };
   };
   return { elements: withContext(indexed, automaticMarkerOf) };
+}
+
+/** Which columns the cells of a row stand in, if some are merged with others, and which go on from above. */
+function placesOf(cells: readonly TableCell[]): string | undefined {
+  if (!cells.some(({ span, isContinued }) => span || isContinued)) return undefined;
+  let next = 1;
+  const places = cells.map(({ span = 1, isContinued }) => {
+    const first = next;
+    next += span;
+    return (
+      (span > 1 ? `${first}–${next - 1}` : first) +
+      (isContinued ? " (merged with the one above)" : "")
+    );
+  });
+  return `cells in columns ${places.join(", ")}`;
 }
 
 /** The blocks of the body and the notes by pointer. A note's blocks carry its label. */

@@ -444,6 +444,24 @@ test("a merged heading stands above each of its columns, and what is beside a me
   );
 });
 
+test("each cell is read in its column, beside and below merged ones", async () => {
+  const wide = `<w:tcPr><w:gridSpan w:val="3"/></w:tcPr>${paragraph("Holiday")}`;
+  const long = (text: string) => `<w:tcPr><w:vMerge w:val="restart"/></w:tcPr>${paragraph(text)}`;
+  const continued = `<w:tcPr><w:vMerge/></w:tcPr>${paragraph()}`;
+  const rows = [
+    ["Name", "Mon", "Tue", "Wed", "Thu", "Pay"],
+    ["Costa", "early", "late", "", "late", long("960")],
+    ["Dietz", wide, "night", continued],
+  ];
+  const { use } = toolsOn(docxOf(table(rows)));
+  expect(withoutIds(await use("read"))).toContain(
+    "\n(table ID, row 3, cells in columns 1, 2–4, 5, 6 (merged with the one above))\n> Dietz\n> Holiday\n> night\n> ",
+  );
+  expect(await use("grep", { pattern: "Dietz" })).toContain(
+    "\n(columns: Name | Mon | Tue | Wed | Thu | Pay / | | | | | 960)\n(row: Dietz | Holiday | | | night |)\n",
+  );
+});
+
 test("tick boxes are read as those of a PDF form, and are ticked by writing them so", async () => {
   const { use, idOf } = toolsOn(docxOf([paragraph("☐ Cats ☑ Dogs"), paragraph("☐ Birds")]));
   expect(withoutIds(await use("read"))).toContain("> [ ] Cats [x] Dogs\n> [ ] Birds");

@@ -16,7 +16,7 @@ import { withoutOrphanedNotes } from "../edits/notes.ts";
 import { type Replacement, updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
 import { insertTable } from "../edits/tables.ts";
-import { blocksOf, cellsOf, columnsOf, rowsOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -180,7 +180,11 @@ function tableHandle(workspace: Workspace, reference: Reference): Table {
   const rowHandle = (row: Reference) => ({
     cells: () =>
       cellsOf(workspace.read(row)).map((cell) => containerHandle(workspace, workspace.refer(cell))),
-    spans: () => cellsOf(workspace.read(row)).map(columnsOf),
+    merges: () =>
+      cellsOf(workspace.read(row)).map((cell) => ({
+        span: columnsOf(cell),
+        isContinued: continuesMerge(cell),
+      })),
   });
   return {
     type: "table",

@@ -142,11 +142,16 @@ export interface Paragraph {
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }
 
+/** How many of its table's columns a cell takes, and whether it only continues the one above it. */
+export interface CellMerge {
+  span: number;
+  isContinued: boolean;
+}
+
 /** A table. A cell is a container. */
 export interface Table {
   type: "table";
-  /** `spans` tells how many of the table's columns each cell takes. */
-  rows(): { cells(): Container[]; spans(): number[] }[];
+  rows(): { cells(): Container[]; merges(): CellMerge[] }[];
   /** Inserts a row that looks like its neighbours, with a text for each cell, or each that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
   removeRow(at: number): void;
