@@ -11,6 +11,7 @@ import { type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf, stacksOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { withStrikes } from "./struck-out.ts";
+import { withSubstitutesInPlace } from "./substituted-letters.ts";
 import { type TableRow, tableRows } from "./tables.ts";
 import { withObjectsApart } from "./text-places.ts";
 import { withTickBoxes } from "./tick-boxes.ts";
@@ -36,7 +37,8 @@ export async function pageBlocks(
   const content = await page.getTextContent({ includeMarkedContent: true });
   const painted = paintedPaths(content);
   const paths = painted.flatMap((one) => one.paths);
-  const texts = withObjectsApart(withStrikes(drawnTexts(content, toPage), paths));
+  const apart = withObjectsApart(withStrikes(drawnTexts(content, toPage), paths));
+  const texts = withSubstitutesInPlace(apart);
   const places = placesOf(entries);
   const strokes = { paths: places.strokes.map(asStroke), isStroked: true };
   const all = withEntries(texts, entries, toPage);
