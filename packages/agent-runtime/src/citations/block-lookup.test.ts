@@ -219,6 +219,22 @@ test.each([
   },
 );
 
+test("a cell of a changed document is found below merged headings, and as it is seen", async () => {
+  const table = { page, pointer: "/body/1/rows/2/cells/1" };
+  const columns = "Site | 2025 | 2025 | 2026 / | Lead | Zinc | Lead";
+  const rows = ["Selby | 10⁶ | 7¹ | 8", "Goole | ~~4~~ 5 | [x] | 9"];
+  const ids = ["aaaaaaaa00000001", "aaaaaaaa00000002"];
+  const found = await indexedDocument(
+    rows.map((row, at) => ({ ...table, id: ids[at]!, text: "8", row, columns })),
+  );
+  writeFileSync(found.document, "%PDF-1.7 second");
+  const cells = "Site 2025 2026 Lead Zinc Lead Selby 106 71 8 Goole 4_5 ☒ 9".split(" ");
+  const text = cells.join("\n").replace("_", " ");
+  const currentPageTexts = async () => [text];
+  const results = await lookupBlocks({ ...found, blocks: asBlocks(ids), currentPageTexts });
+  expect(results.map(({ ok }) => ok)).toEqual([true, true]);
+});
+
 test.each([
   ["stands elsewhere", "Item Price\nDesk £500\nTotal £562.80\nPaid", true],
   ["was changed", "Item Price\nTotal £652.80", false],

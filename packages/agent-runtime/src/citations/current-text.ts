@@ -1,4 +1,6 @@
 import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
+import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
+import { withReadableBoxes } from "@kyr/node-kit/tick-boxes.ts";
 
 /**
  * The shortest normalised text that is searched for. A shorter one could match anywhere by chance.
@@ -35,15 +37,26 @@ export function resolveCurrentRow(
   const border = lineFor === "cell" ? "\n" : " ";
   const lines = rows.map((row) => cellLines(row.replaceAll("|", border)));
   const found = onlyPageWith(lines.at(-1)!, pages);
-  return found !== undefined && lines.every((each) => pages[found]!.includes(each))
-    ? found
-    : undefined;
+  const isThere = (heading: string) =>
+    [heading, withoutRepeats(heading)].some((each) => pages[found!]!.includes(each));
+  return found !== undefined && lines.slice(0, -1).every(isThere) ? found : undefined;
+}
+
+/** A merged heading stands above each of its columns in `columns`, but once in the document. */
+function withoutRepeats(lines: string): string {
+  const each = lines.split("\n");
+  return each.filter((line, index) => line !== each[index - 1]).join("\n");
 }
 
 /** The lines that aren't empty, in the form in which quotes are compared, each between line ends. */
 export function cellLines(text: string): string {
-  const lines = text.split("\n").map(normaliseForQuote).filter(Boolean);
+  const lines = asLetters(text).split("\n").map(normaliseForQuote).filter(Boolean);
   return `\n${lines.join("\n")}\n`;
+}
+
+/** A row is kept as a person sees it, with raised figures, ticked boxes and what is struck out. */
+function asLetters(text: string): string {
+  return withReadableBoxes(figuresOnTheLine(text.replaceAll("~~", "")));
 }
 
 function onlyPageWith(needle: string, pages: readonly string[]): number | undefined {
