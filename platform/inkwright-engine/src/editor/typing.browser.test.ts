@@ -474,7 +474,9 @@ test("in review mode typing makes one insertion and deleting by letter one delet
 });
 
 test("Enter leaves a heading and an empty item, and taking it back in review mode leaves no trace", async () => {
-  const styles = '<w:style w:styleId="H"><w:name w:val="heading 1"/></w:style>';
+  const styles =
+    '<w:style w:type="paragraph" w:default="1" w:styleId="N"/>' +
+    '<w:style w:type="paragraph" w:styleId="H"><w:name w:val="heading 1"/><w:next w:val="N"/></w:style>';
   const { document, select, editor } = await mountEditor(
     docxOf([paragraph("Title", '<w:pStyle w:val="H"/>'), listItem("a")], {
       styles,

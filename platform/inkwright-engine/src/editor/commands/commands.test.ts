@@ -453,6 +453,17 @@ test("Enter at the end of a heading leaves its bookmark and its comment in it", 
   );
 });
 
+test("Enter at the end of a clause in the style of headings begins the next clause", async () => {
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="Heading2"><w:name w:val="heading 2"/></w:style>';
+  const clause = paragraph("Rent is due.", '<w:pStyle w:val="Heading2"/>');
+  const { document, session, at } = await sessionOn(docxOf(clause, { styles }));
+  session.select(caretAt(at("Rent is due.", 0).key, 12));
+  session.run(breakParagraph);
+  session.run(typeText("new"));
+  expect((await markupOf(document)).match(/<pStyle val="Heading2"\/>/g)).toHaveLength(2);
+});
+
 test("text after Enter in review mode looks like the text before, which is no further change", async () => {
   const { document, session, at } = await sessionOn(docxOf(paragraph(run("Arial", ARIAL))));
   session.setMode("review");

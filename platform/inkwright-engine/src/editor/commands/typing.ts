@@ -189,14 +189,13 @@ function inFollowingStyle(
 ): XmlElement {
   const styles = styleSheetOf(state);
   const style = styles.chain("paragraph", styleIdOf(paragraph)).at(-1);
+  // Without one, a style follows itself, as that of numbered clauses does, which is often a heading's.
+  const next = propertyValue(style?.element, "w:next");
+  if (next === undefined || next === style?.id) return paragraph;
   const usual = styles.chain("paragraph", undefined).at(-1)?.id;
-  const next =
-    propertyValue(style?.element, "w:next") ??
-    (/^heading \d$/i.test(style?.name ?? "") ? usual : style?.id);
-  if (next === style?.id) return paragraph;
   return formatParagraph(
     paragraph,
-    (properties) => withValue(properties, "w:pStyle", next === usual ? null : (next ?? null)),
+    (properties) => withValue(properties, "w:pStyle", next === usual ? null : next),
     editing,
   );
 }
