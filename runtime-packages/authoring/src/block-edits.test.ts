@@ -1,6 +1,8 @@
 import { inlineBlocks } from "@kyr/docx-model/inline.ts";
 import { randomSource } from "@kyr/inkwright-engine/testing/documents.ts";
 import {
+  ann,
+  deleted,
   field,
   inserted,
   listItem,
@@ -54,6 +56,28 @@ describe.each(ROUTES)("%s", (route) => {
     });
     expect(new Set((await document.revisions()).map(({ author }) => author))).toEqual(
       new Set(["AI - Ada"]),
+    );
+  });
+
+  test("words are emphasised as in a text that reads the same, and lose no emphasis", async () => {
+    const body = paragraph([
+      "Pay “",
+      run("thirty days", "<w:b/>"),
+      "” after",
+      deleted(" the", ann(1)),
+      " it.",
+    ]);
+    const document = await opened(body, {}, route);
+    const emphasise = async (text: string) =>
+      document.emphasise({ index: 0, row: null, cell: null }, text, PROPOSED);
+    expect(await emphasise('Pay "**thirty days**" after it.')).toBe(0);
+    expect(await emphasise("**Pay** “thirty weeks” after it.")).toBe(0);
+    expect(await emphasise('**Pay** "thirty days" *after* <u>it</u>.')).toBe(3);
+    expect(await markdownOf(document)).toEqual([
+      "**Pay** “**thirty days**” *after*{-- the--} <u>it</u>.",
+    ]);
+    expect((await document.revisions()).filter(({ author }) => author === "AI - Ada")).toHaveLength(
+      3,
     );
   });
 

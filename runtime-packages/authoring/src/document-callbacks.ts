@@ -1,5 +1,7 @@
 // These run in the editor as source text, so they may use nothing from outside their own bodies.
 import type { Draft } from "@kyr/docx-model/draft.ts";
+import type { BlockPath } from "./blocks.ts";
+import type { FormattedPiece } from "./emphasis.ts";
 
 /** What to replace: one of `find` and `regex` is set. With `regex`, the replacement may name groups. */
 export interface ReplaceArg {
@@ -13,6 +15,12 @@ export interface ReplyArg {
   index: number | null;
   match: string | null;
   text: string;
+}
+
+/** What to format, in which paragraph or cell. */
+export interface FormatArg {
+  path: BlockPath;
+  pieces: FormattedPiece[];
 }
 
 /** The text of the comment that was replied to, and the author recorded for the reply. */
@@ -39,6 +47,19 @@ export function replaceEachCallback(draft: Draft, replacements: [find: string, b
   const byText = new Map(replacements);
   const pattern = replacements.map(([find]) => RegExp.escape(find)).join("|");
   return draft.replaceText(new RegExp(pattern, "g"), (found) => byText.get(found)!);
+}
+
+/** Formats pieces of a paragraph, or of a cell with one, and returns how many; none if their text has changed. */
+export function formatCallback(draft: Draft, { path, pieces }: FormatArg): number {
+  const block = draft.body().content().blocklevels()[path.index];
+  const cell = block?.type === "table" ? block.rows()[path.row!]?.cells()[path.cell!] : undefined;
+  const paragraph = cell ? cell.blocklevels()[0] : block;
+  if (paragraph?.type !== "paragraph") return 0;
+  const view = paragraph.asTextView();
+  const text = view.getPlainText();
+  if (pieces.some(({ range, text: old }) => text.slice(range.begin, range.end) !== old)) return 0;
+  for (const { range, formatting } of pieces) view.setFormatting(formatting, range);
+  return pieces.length;
 }
 
 /** Adds a reply to one open comment thread. */

@@ -26,9 +26,15 @@ import {
   scopeError,
   type Verb,
 } from "./callback.ts";
-import { replaceCallback, replaceEachCallback, replyCallback } from "./document-callbacks.ts";
+import {
+  formatCallback,
+  replaceCallback,
+  replaceEachCallback,
+  replyCallback,
+} from "./document-callbacks.ts";
 import { assertUnchangedOnDisk, writeAtomically } from "./document-file.ts";
 import { collectOutline, collectText, findInText, type OutlineEntry } from "./document-text.ts";
+import { differingEmphasis, paragraphAt } from "./emphasis.ts";
 import type {
   EngineDocument,
   ExportFormat,
@@ -257,6 +263,21 @@ export class AuthoringDocument {
   /** Gives a paragraph or cell a new text, changing only the words that differ. */
   editBlock(id: string, markdown: string, options: EditBlockOptions = {}) {
     return editBlock(this, id, markdown, options);
+  }
+
+  /**
+   * Makes words of a paragraph or cell bold, italic or underlined as they are in a text that otherwise reads the same,
+   * and returns in how many pieces. What that text shows plain stays as it is, unless `isExact` is set.
+   */
+  async emphasise(
+    path: BlockPath,
+    markdown: string,
+    { isExact = false, ...options }: ChangeOptions & { isExact?: boolean } = {},
+  ): Promise<number> {
+    if (!isExact && !/\*|<u>/.test(markdown)) return 0;
+    const paragraph = paragraphAt(await this.readingModel(), path);
+    const pieces = paragraph ? differingEmphasis(paragraph, markdown, isExact) : [];
+    return pieces.length > 0 ? this.#change(formatCallback, { path, pieces }, options) : 0;
   }
 
   /** Removes paragraphs and whole tables. */

@@ -553,6 +553,17 @@ test("read says when headers and footers have words that it does not show", asyn
   expect(await read(table([["Draft"]]))).toContain(remark);
 });
 
+test("words are emphasised by writing them so, also in a block with tracked changes", async () => {
+  const { use } = toolsOn(docxOf(paragraph(["Pay “30 days” ", run("after", "<w:b/>"), " it."])));
+  const idNow = async () => /block=(\w+)/.exec(await use("read"))![1]!;
+  const edit = async (text: string) => use("edit-block", { id: await idNow(), text });
+  expect(await edit('Pay "30 days" **after** it.')).toContain("already reads so");
+  expect(await edit('Pay "**30 days**" after it.')).toContain("now emphasised");
+  expect(await edit("**Pay** “60 days” after it.")).toContain("now reads");
+  expect(await edit("Pay “60 days” after <u>it</u>.")).toContain("now emphasised");
+  expect(await use("read")).toContain("\tPay {--“**30**--}{++“60++} days” after <u>it</u>.");
+});
+
 test("markup that is copied from a read into a rewording does not become text", async () => {
   const body = paragraph([run("Rent", '<w:u w:val="single"/>'), commented(" is", 7), " due"]);
   const { use } = toolsOn(docxOf(body, { comments: comment("When?", ann(7)) }));

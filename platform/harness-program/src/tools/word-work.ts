@@ -1,6 +1,11 @@
 // The work of the Word tools. A thread runs it, so that a large document doesn't stop the program.
 import type { BlockEditResult, ChangeOptions, InsertPosition } from "@kyr/authoring/block-edits.ts";
-import { type BlockSummary, resolveId, summaryAt } from "@kyr/authoring/blocks.ts";
+import {
+  type BlockSummary,
+  hasTrackedChange,
+  resolveId,
+  summaryAt,
+} from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
 import { replaceEachCallback } from "@kyr/authoring/document-callbacks.ts";
 import { parseInline } from "@kyr/authoring/edit-lines.ts";
@@ -54,6 +59,8 @@ const SHOWN_CHANGE = /\{(?:--[^{}]*--|\+\+([^{}]*)\+\+)\}/g;
 /** A line break as `read` shows it. */
 const SHOWN_BREAK = /<br ?\/?>/g;
 
+const EMPHASISED = "The words of the block are now emphasised as you wrote them.";
+
 const PLAIN_ONLY =
   "replace-text writes plain text, in which these marks would show, so nothing was changed. Use edit-block for bold and italic words.";
 
@@ -69,12 +76,18 @@ export const WORD_WORK = {
     },
   ) {
     const options = { ...changeOptions(args), style: args.style };
-    const { text: old } = resolveId(await document.elementsNow(), args.id);
+    const { text: old, path } = resolveId(await document.elementsNow(), args.id);
     if (!NOTE_MARKER.test(old)) refuseNotes(args.text);
     const known = numbersKnown(name, args.seen);
     const written = args.text.trim() && (await withoutWhatReadAdds(document, { ...args, known }));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
+    // A block with tracked changes can't be reworded, but its words can be emphasised.
+    const look = { ...options, isExact: true };
+    if (hasTrackedChange(old) && (await document.emphasise(path, text, look))) return EMPHASISED;
     const result = await document.editBlock(args.id, text, options);
+    const isExact = result.count === 0;
+    const emphasised = await document.emphasise(path, text, { ...options, isExact });
+    if (isExact && emphasised > 0) return EMPHASISED;
     const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
     return withBlocks(heading, await asRead(document, result.blocks), name);
   },
@@ -243,11 +256,7 @@ async function withoutWhatReadAdds(
   const mark = headingMark((await headingLevelsOf(document)).get(pointer));
   const shown = written.trimStart();
   const unmarked = mark && shown.startsWith(mark) ? shown.slice(mark.length) : written;
-  const text = withSigns(
-    withoutShownMarkup(unmarked)
-      .replace(/<\/?u>/g, "")
-      .replace(CLAUSE_MARKER, ""),
-  );
+  const text = withSigns(withoutShownMarkup(unmarked).replace(CLAUSE_MARKER, ""));
   const place = target.kind === "cell" ? `${pointer}/elements/0` : pointer;
   if ((await bulletedIn(document)).has(place)) {
     return TYPED_BULLET.test(target.text) ? text : text.replace(TYPED_BULLET, "");
