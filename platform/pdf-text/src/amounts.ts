@@ -26,7 +26,8 @@ export function isAmount(piece: Piece): boolean {
   return AMOUNT.test(text) && !UNIT.test(text) && !isYearOrDate(piece);
 }
 
-const YEAR_IN_CURRENCY = /^(?:19|20)\d\d\s?\p{Sc}$/u;
+/** What may stand beside the year or the date of a heading, as in "2025 €", "EUR 2025" and "31.12.2025 EUR". */
+const CURRENCY = /^[A-Z]{3}\s|\s?(?:\p{Sc}|[A-Z]{3})$/u;
 /** The fewest numbers in order that surely are those of columns, as the holes of a golf course are. */
 const MIN_NUMBERED = 3;
 
@@ -35,7 +36,15 @@ export function hasAmounts(row: readonly Piece[]): boolean {
   const amounts = row
     .filter((piece, place) => isAmount(piece) && !(place === 0 && COUNTED_IN.test(piece.text)))
     .map(({ text }) => text.trim());
-  const areYears = amounts.length > 1 && amounts.every((text) => YEAR_IN_CURRENCY.test(text));
+  const years = amounts.map((text) => text.replace(CURRENCY, ""));
+  // Prices such as "1950 €" and "2000 €" may look like years, but the years of headings follow each other.
+  const areYears =
+    years.length > 1 &&
+    years.every(
+      (text, at) =>
+        YEAR_OR_DATE.test(text) &&
+        (at === 0 || /\D/.test(text) || Math.abs(Number(text) - Number(years[at - 1])) === 1),
+    );
   const areNumbers =
     amounts.length >= MIN_NUMBERED &&
     amounts.every((text, at) => text === String(Number(amounts[0]) + at));

@@ -1087,6 +1087,8 @@ test("thousands behind a narrow space stay in their amount where those of anothe
 test.each([
   ["numbers", ["Hole", "1", "2", "3"]],
   ["years in a currency", ["", "Note", "2025 £", "2024 £"]],
+  ["years behind a currency", ["", "Note", "EUR 2025", "EUR 2024"]],
+  ["dates before a currency", ["", "Note", "31.12.2025 EUR", "31.12.2024 EUR"]],
   ["names beside what the amounts are counted in", ["CHF 1,000", "Jan", "Feb", "Mar"]],
 ])("headings may be %s", async (_, headings) => {
   const columns: Column[] = [
@@ -1106,6 +1108,27 @@ test.each([
     `(${text})`,
     "A | 5 | 312 | 418",
     "B | 7 | | 250",
+  ]);
+});
+
+test.each(["€", "EUR"])("prices in %s that look like years are no headings", async (currency) => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["right", 400],
+  ];
+  const price = (amount: number) => `${amount} ${currency}`;
+  const rows = [
+    { cells: ["Work", "Smith Ltd.", "Brown & Co."] },
+    { cells: ["Hall", price(850), price(910)] },
+    { cells: ["First floor"] },
+    { cells: ["Kitchen", price(1950), price(2025)] },
+    { cells: ["Bath", price(2050), price(1990)] },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown.filter((line) => line.startsWith("("))).toEqual([
+    "(Work | Smith Ltd. | Brown & Co.)",
+    "(Work | Smith Ltd. | Brown & Co.)",
   ]);
 });
 
