@@ -736,6 +736,11 @@ test.each<[string, string, RegExp]>([
     /<tc>((?!<jc).)*>Tax<.*<jc val="right"\/><\/pPr><r><t>9\.00<.*<jc val="center"\/><\/pPr><r><t>B</,
   ],
   [
+    "no hidden rows and cells of a spreadsheet",
+    "<table><tr><td rowspan=3>2026</td><td style='display:none'>7</td><td>900</td></tr><tr style='display:none'><td>8</td></tr><tr><td>950</td></tr><tr height=0 style='display:none'><td></td><td></td></tr></table>",
+    /<tr>((?!<tr>|<t>).)*<t>2026<((?!<tr>|<t>).)*<t>900<((?!<tr>|<t>).)*<tr>((?!<tr>|<t>).)*<t>950<((?!<tr>|<t>).)*$/,
+  ],
+  [
     "the single cell of a spreadsheet as text",
     "<table><colgroup></colgroup><tr><td align=right><font color=black>900</font></td></tr></table>",
     /^<p><r><t>above<\/t><\/r><\/p><p><r><t>900<\/t><\/r><\/p>$/,

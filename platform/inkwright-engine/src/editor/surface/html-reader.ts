@@ -71,8 +71,7 @@ export function readHtml(
 
   function visit(node: Node, context: Context, writer: BlockWriter): void {
     if (node instanceof Text) writer.addText(node.data, context);
-    if (!(node instanceof HTMLElement) || node.matches(UNREAD) || node.style.display === "none")
-      return;
+    if (!(node instanceof HTMLElement) || node.matches(UNREAD) || isHidden(node)) return;
     if (writer.item && node.matches(LABEL)) return;
     const isBlock = BLOCK_TAGS.test(node.localName);
     if (isBlock) writer.endParagraph();
@@ -130,6 +129,7 @@ export function readHtml(
         }
       };
       for (const cell of row.cells) {
+        if (isHidden(cell)) continue;
         skip();
         const columns = Math.min(cell.colSpan, MAX_COLUMNS - column);
         if (columns <= 0) break;
@@ -144,12 +144,18 @@ export function readHtml(
           reaching[column] = cell.rowSpan - 1;
       }
       skip();
-      return cells;
+      // Merged cells also reach across hidden rows.
+      return isHidden(row) ? [] : cells;
     });
     return { kind: "table", rows: rows.filter((cells) => cells.length > 0) };
   }
 
   return withNumbersKept(blocksIn(root, { emphasis: {}, keepsSpace: false, depth: 0 }));
+}
+
+/** Spreadsheets also copy the rows that the person has hidden. */
+function isHidden({ style }: HTMLElement): boolean {
+  return style.display === "none";
 }
 
 /** Makes paragraphs of the text that it is given. */
