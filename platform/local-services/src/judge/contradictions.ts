@@ -136,8 +136,7 @@ function isDeleted(claim: string, { stems, formerStems }: ReadText): boolean {
 /** Whether a text says a sentence of a claim with another figure. Of a table, the headings may lack. */
 function hasOtherFigure(claim: string, read: ReadText): boolean {
   return sentenceSpans(claim, { endIfUnsure: true }).some(({ start, end }) => {
-    const sentence = claim.slice(start, end);
-    const stated = withoutNumber(sentence)[0] ?? sentence;
+    const stated = withoutClauseNumbers(claim.slice(start, end));
     const compared = compareFigures(stated, read.figures);
     if (read.isTable) return read.isComparable && compared.some(({ isOther }) => isOther);
     const plain = withoutBounds(stated, read);
@@ -152,6 +151,22 @@ function hasOtherFigure(claim: string, read: ReadText): boolean {
       !READINGS.some((language) => figuresIn(undated, language).every(isPossible))
     );
   });
+}
+
+const CLAUSE = String.raw`\d{1,2}(?:\.\d{1,2}){1,4}(?:\([a-z]\))?`;
+/** "(7.1)" and "[3.2, 4.1(a)]". */
+const CLAUSES_IN_BRACKETS = new RegExp(String.raw`[(\[]${CLAUSE}(?:, ${CLAUSE})*[)\]]`, "g");
+
+/**
+ * Leaves out the numbers of the clauses that a sentence names. A word processor numbers clauses by itself, so
+ * their own text lacks them.
+ */
+function withoutClauseNumbers(sentence: string): string {
+  const text = sentence
+    .replace(CLAUSES_IN_BRACKETS, (named) => (datesIn(named).length > 0 ? named : ""))
+    .replace(/^["“„«]+(?=\d)/, "")
+    .replace(/^([\d.]+):(?=\s)/, "$1");
+  return withoutNumber(text)[0] ?? text;
 }
 
 /** What makes a date only a bound of another time, as in "before 15 March", with the article behind it. */

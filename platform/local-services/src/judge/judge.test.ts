@@ -449,6 +449,15 @@ test.each([
 });
 
 test.each([
+  "The lease runs for a term of fifteen years (2.1).",
+  "The lease runs for a term of fifteen years [2.1, 3.4(a)].",
+  "“2.1 The lease begins on 1 July 2026.”",
+  "2.1: The lease begins on 1 July 2026.",
+])("the number of a clause is no contradiction, though its text lacks it: %s", (claim) => {
+  expect(grade(claim, LEASE)).toBeGreaterThanOrEqual(0.1);
+});
+
+test.each([
   ["You can leave the flat after three months.", NOTICE],
   ["An oral termination isn't enough.", NOTICE],
   ["The contract may be cancelled in writing by each of the two sides.", NOTICE],
@@ -467,6 +476,7 @@ test.each([
 test.each([
   ["The standing charge is 61 pence a day.", POWER],
   ["The lease runs for a term of ten years.", LEASE],
+  ["The lease runs for a term of ten years (2.1).", LEASE],
   ["The lease begins on 11 July 2026.", LEASE],
   ["The total amount due is EUR 6,859.99.", INVOICE],
   ["The income for the year was 42,800.", BUDGET],
