@@ -396,6 +396,7 @@ test.each<
     ["Article 2 Fees", "Section 2.1 Pay"],
     ["Scope", "Work"],
   ],
+  ["headings", "low", "## 2. Term\nIt is long.", ["2 Term", "It is long."], ["Rent", "low"]],
   [
     "listsBelowHeadings",
     "eat",

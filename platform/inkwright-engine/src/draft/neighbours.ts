@@ -126,9 +126,8 @@ function modelForHeading(place: WrittenPlace, level: number, found: Model | null
   const isPeer = (paragraph: Paragraph) => paragraph.headingLevel() === level;
   const continued = found?.level === null && paragraphAt(place.container, found.from);
   if (continued && isPeer(continued)) return found;
-  // Some documents have titles and clauses that only look like headings.
-  const isLikeHeading = continued && continued.headingLevel() === null;
-  return nearest(place, isPeer) ?? (isLikeHeading ? found : null) ?? modelForTitle(place);
+  // Some documents have titles and clauses that only look like headings, or have another level.
+  return nearest(place, isPeer) ?? (continued ? found : null) ?? modelForTitle(place);
 }
 
 function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
