@@ -36,7 +36,7 @@ import {
   withoutMarks,
 } from "./joins.ts";
 import { leavesCutAt, paragraphBuilder, renumbered } from "./leaves.ts";
-import { withMergesRestarted } from "./merges.ts";
+import { startsOfLostRows, withMergesRestarted } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 import { indexOutsideControls, slotAt } from "./slots.ts";
 import { deleteContent, isMarker } from "./text.ts";
@@ -146,6 +146,7 @@ export function deleteRows(
   keys: ReadonlySet<number>,
   editing: Editing,
 ): Replacement {
+  const starts = new Set(startsOfLostRows(table, ({ key }) => keys.has(key)).values());
   const rest = mapWithin(table, (row) => {
     if (!keys.has(row.key)) return row;
     const properties = child(row, "w:trPr");
@@ -153,9 +154,11 @@ export function deleteRows(
       return rangeMarkersIn(row);
     return child(properties, "w:del")
       ? row
-      : withRowMark(withDeletedContent(row, editing), "w:del", editing);
+      : withRowMark(withDeletedContent(row, starts, editing), "w:del", editing);
   });
-  return rowsOf(rest).length > 0 ? withMergesRestarted(table, rest) : rangeMarkersIn(rest);
+  return rowsOf(rest).length > 0
+    ? withMergesRestarted(table, rest, (cell) => cell)
+    : rangeMarkersIn(rest);
 }
 
 /** The row marked as inserted or deleted, when changes are tracked. */
@@ -199,9 +202,16 @@ export function isGone(block: XmlElement): boolean {
   return rowsOf(block).every((row) => child(child(row, "w:trPr"), "w:del"));
 }
 
-function withDeletedContent(row: XmlElement, editing: Editing): XmlElement {
+/** Marks the text of a row as deleted, but for cells that also stand beside other rows. */
+function withDeletedContent(
+  row: XmlElement,
+  kept: ReadonlySet<XmlElement>,
+  editing: Editing,
+): XmlElement {
   return mapWithin(row, (cell) =>
-    deleteBlocks(cell, new Set(blocksOf(cell).map(({ key }) => key)), editing),
+    kept.has(cell)
+      ? cell
+      : deleteBlocks(cell, new Set(blocksOf(cell).map(({ key }) => key)), editing),
   );
 }
 

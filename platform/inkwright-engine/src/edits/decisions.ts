@@ -196,7 +196,9 @@ function withDecidedProperties(
 function tidied(old: XmlElement, changed: XmlElement, verdict: Verdict): Replacement {
   if (isStoryContainer(changed)) return withoutMarks(stillClosed(old, changed), verdict.joining);
   if (changed.name === "w:tbl")
-    return rowsOf(changed).length > 0 ? withMergesRestarted(old, changed) : rangeMarkersIn(changed);
+    return rowsOf(changed).length > 0
+      ? withMergesRestarted(old, changed, (cell) => decide(cell, verdict) as XmlElement)
+      : rangeMarkersIn(changed);
   if (changed.name === "w:tr" && cellsOf(changed).length === 0) return rangeMarkersIn(changed);
   if (DROPPED_WHEN_EMPTIED.has(changed.name) && isEmpty(changed)) return [];
   const updated =

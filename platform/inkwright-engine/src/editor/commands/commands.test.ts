@@ -103,6 +103,25 @@ test.each([
   ]);
 });
 
+test.each(["edit", "review"] as const)(
+  "in %s mode, a merged cell outlives the row in which it begins",
+  async (mode) => {
+    const merged = (kind: string, text = "") =>
+      `<w:tcPr><w:vMerge w:val="${kind}"/></w:tcPr>${paragraph(text)}`;
+    const rows = [
+      [merged("restart", "Fees"), "Adults"],
+      [merged("continue"), "Children"],
+      [merged("continue"), "Families"],
+    ];
+    const { document, session, at } = await sessionOn(docxOf([table(rows), paragraph("end")]));
+    session.setMode(mode);
+    session.select(caretAt(at("Adults", 0).key, 0));
+    session.run(removeRow);
+    await decideAll(document, "accept");
+    expect(await textsOf(document)).toEqual(["Fees", "Children", "", "Families", "end"]);
+  },
+);
+
 test("a comment on a part of a word with a phonetic guide takes in the whole word", async () => {
   const { document, session, at } = await sessionOn(
     docxOf(paragraph(guided("契約書", "けいやくしょ"))),
