@@ -1,5 +1,5 @@
 import { datesIn, type NamedDate, withDates } from "@kyr/node-kit/dates.ts";
-import { type Language, languageOf, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import { type Language, languageOf, REFERENCES, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import {
@@ -66,6 +66,8 @@ export function readText(passages: readonly string[]): ReadText {
     givenFigures: new Set([
       ...READINGS.flatMap((language) => figuresIn(original, language)),
       ...figures.named,
+      // A claim may say "2.3" for "clause 2.3".
+      ...(original.match(REFERENCES) ?? []).map((reference) => reference.replace(/^\D+/, "")),
     ]),
   };
 }

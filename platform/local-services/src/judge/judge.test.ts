@@ -449,12 +449,13 @@ test.each([
 });
 
 test.each([
-  "The lease runs for a term of fifteen years (2.1).",
-  "The lease runs for a term of fifteen years [2.1, 3.4(a)].",
-  "“2.1 The lease begins on 1 July 2026.”",
-  "2.1: The lease begins on 1 July 2026.",
-])("the number of a clause is no contradiction, though its text lacks it: %s", (claim) => {
-  expect(grade(claim, LEASE)).toBeGreaterThanOrEqual(0.1);
+  ["The lease runs for a term of fifteen years (2.1).", LEASE],
+  ["The lease runs for a term of fifteen years [2.1, 3.4(a)].", LEASE],
+  ["“2.1 The lease begins on 1 July 2026.”", LEASE],
+  ["2.1: The lease begins on 1 July 2026.", LEASE],
+  ["It ends after a breach of 2.3 or 3.1.", "It ends after a breach of clause 2.3 or clause 3.1."],
+])("the number of a clause is no contradiction: %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
 });
 
 test.each([
