@@ -823,6 +823,13 @@ test("who types after Escape goes on in the text, and presses nothing in the too
   expect(await textsOf(document)).toEqual(["one two, three four", "fivx"]);
 });
 
+test("Escape right after a key that moves the caret leaves it there", async () => {
+  const { document, select } = await mountEditor(docxOf([paragraph("one"), paragraph("two")]));
+  select([0, 0]);
+  await press("{Control+a}{End}{Escape}!");
+  expect(await textsOf(document)).toEqual(["one", "two!"]);
+});
+
 test("find counts the matches and selects each in turn", async () => {
   const { editor, select } = await mountEditor(
     docxOf([paragraph("Cat and cat"), paragraph([deleted("cat", ann(1)), "CAT"])]),

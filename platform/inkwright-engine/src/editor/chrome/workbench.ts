@@ -138,13 +138,13 @@ export class Workbench {
   #pressKey(event: KeyboardEvent): void {
     if (event.isComposing) return;
     const isInText = event.target === this.surface.view.dom;
+    if (isInText) this.surface.readSelection();
     // The text consumes Tab, so Escape moves the focus out of it.
     if (isInText && event.key === "Escape") this.toolbar.focus();
     const action = this.catalogue.forKey(event);
     if (!action || (action.edits && (event.target as Element).matches("input, textarea"))) return;
     event.preventDefault();
     event.stopPropagation();
-    if (isInText) this.surface.readSelection();
     if (!this.catalogue.isEnabled(action)) return;
     const { context } = this.catalogue;
     if (action.choices) this.#popups.menu(action.choices(context), this.#caretRect());
