@@ -70,8 +70,8 @@ export class Insertions {
   ): Promise<string> {
     const result = await edit({ ...args, seen: this.#numbersSeen() });
     const [target] = result.matchAll(TARGET);
-    const { past } = this.#placeOf(args.path, args.id);
-    this.#places.set(placeKey(args.path, args.id), { id: target?.[2], past });
+    const { id, past } = this.#placeOf(args.path, args.id);
+    this.#places.set(placeKey(args.path, args.id), { id: target?.[2] ?? id, past });
     return result;
   }
 

@@ -168,17 +168,19 @@ test("what one reply inserts after the same block stands in the order of its cal
 test("a reply also inserts beside a block that it has reworded", async () => {
   const body = [paragraph("Rent is low. Pets may stay."), table([["Keys", "2"]]), paragraph("End")];
   const { use, idOf } = toolsOn(docxOf(body));
-  const [rent, keys] = [await idOf("Rent"), await idOf("Keys")];
+  const [rent, keys, end] = [await idOf("Rent"), await idOf("Keys"), await idOf("End")];
   await use("insert-block", { after: rent, text: "Pets may stay." });
   await use("edit-block", { id: rent, text: "Rent is low." });
   await use("insert-block", { after: rent, text: "Birds too." });
   await use("insert-block", { before: rent, text: "Lease" });
   await use("edit-block", { id: keys, text: "Old keys" });
   await use("insert-block", { after: keys, text: "| New keys | 3 |" });
+  await use("edit-block", { id: end, text: "**End**" });
+  await use("insert-block", { after: end, text: "Annex" });
   await use("accept-revisions", { "include-others": true });
   expect((await use("read")).match(/(?<=\t).*/g)).toEqual([
     ...["Lease", "Rent is low.", "Pets may stay.", "Birds too."],
-    ...["Old keys", "2", "New keys", "3", "End"],
+    ...["Old keys", "2", "New keys", "3", "**End**", "Annex"],
   ]);
 });
 
