@@ -211,7 +211,7 @@ const ADVICE: [string, string][] = [
   [", or edit() and the engine's TextView.", "."],
   [
     "Use edit() on the block itself — for a table, its rows() and cells().",
-    "Use replace-text with all set if every copy is to change, and run_in_document if only this one is. To insert something beside it, name the block on its other side.",
+    "Use replace-text with all set if every copy is to change, and a script if only this one is, as the authoring skill shows for the empty cells of a form. To insert something beside it, name the block on its other side.",
   ],
   [
     "these edits reach the body's paragraphs, tables and cells only",
