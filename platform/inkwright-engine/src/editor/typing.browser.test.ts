@@ -741,6 +741,11 @@ test.each<[string, string, RegExp]>([
     /<tr>((?!<tr>|<t>).)*<t>2026<((?!<tr>|<t>).)*<t>900<((?!<tr>|<t>).)*<tr>((?!<tr>|<t>).)*<t>950<((?!<tr>|<t>).)*$/,
   ],
   [
+    "no hidden columns of a spreadsheet",
+    "<table><col width=64><col width=0 style='display:none' span=2><col width=64><tr><td colspan=3>Net</td><td>Gross</td></tr><tr><td rowspan=2>1</td><td rowspan=2>7</td><td>8</td><td>2</td></tr><tr><td>9</td><td>3</td></tr></table>",
+    /<tr><tc>((?!<tc>|gridSpan).)*Net<((?!<tc>).)*<tc>((?!<tc>).)*Gross<((?!<tc>).)*<tr><tc>((?!<tc>).)*>1<((?!<tc>).)*<tc>((?!<tc>).)*>2<((?!<tc>).)*<tr><tc>((?!<tc>|<t>).)*<tc>((?!<tc>).)*>3<((?!<tc>).)*$/,
+  ],
+  [
     "the single cell of a spreadsheet as text",
     "<table><colgroup></colgroup><tr><td align=right><font color=black>900</font></td></tr></table>",
     /^<p><r><t>above<\/t><\/r><\/p><p><r><t>900<\/t><\/r><\/p>$/,

@@ -117,6 +117,7 @@ export function readHtml(
   }
 
   function tableOf(table: HTMLTableElement, context: Context): OutlineTable {
+    const hidden = hiddenColumnsOf(table);
     /** For how many more rows a cell reaches down, by column. */
     const reaching: number[] = [];
     const rows = [...table.rows].map((row) => {
@@ -125,14 +126,19 @@ export function readHtml(
       const skip = () => {
         for (; reaching[column]! > 0; column++) {
           reaching[column]!--;
-          cells.push({ blocks: [EMPTY_PARAGRAPH], columns: 1 });
+          if (!hidden.has(column)) cells.push({ blocks: [EMPTY_PARAGRAPH], columns: 1 });
         }
       };
       for (const cell of row.cells) {
-        if (isHidden(cell)) continue;
         skip();
-        const columns = Math.min(cell.colSpan, MAX_COLUMNS - column);
-        if (columns <= 0) break;
+        const end = Math.min(column + cell.colSpan, MAX_COLUMNS);
+        if (end <= column) break;
+        let columns = 0;
+        for (; column < end; column++) {
+          reaching[column] = cell.rowSpan - 1;
+          if (!hidden.has(column)) columns++;
+        }
+        if (columns === 0 || isHidden(cell)) continue;
         const inner = { ...contextIn(cell, context), depth: 0 };
         const blocks = blocksIn(cell, inner);
         cells.push({
@@ -140,8 +146,6 @@ export function readHtml(
           columns,
           alignment: alignmentOf(cell),
         });
-        for (let end = column + columns; column < end; column++)
-          reaching[column] = cell.rowSpan - 1;
       }
       skip();
       // Merged cells also reach across hidden rows.
@@ -153,9 +157,17 @@ export function readHtml(
   return withNumbersKept(blocksIn(root, { emphasis: {}, keepsSpace: false, depth: 0 }));
 }
 
-/** Spreadsheets also copy the rows that the person has hidden. */
+/** Spreadsheets also copy the rows and columns that the person has hidden. */
 function isHidden({ style }: HTMLElement): boolean {
   return style.display === "none";
+}
+
+function hiddenColumnsOf(table: HTMLTableElement): Set<number> {
+  const columns = [...table.querySelectorAll<HTMLTableColElement>(":scope > colgroup > col")];
+  const marks = columns.flatMap((each) =>
+    Array.from({ length: Math.min(each.span, MAX_COLUMNS) }, () => isHidden(each)),
+  );
+  return new Set(marks.flatMap((mark, index) => (mark ? index : [])));
 }
 
 /** Makes paragraphs of the text that it is given. */
