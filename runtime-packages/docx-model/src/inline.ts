@@ -1,5 +1,6 @@
 // Writes segments as plain text or Markdown, with tracked changes and comments in CriticMarkup.
 import { figuresAt } from "@kyr/node-kit/raised-figures.ts";
+import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import { withReadableBoxes } from "@kyr/node-kit/tick-boxes.ts";
 import {
   type Block,
@@ -74,7 +75,7 @@ function inStyle(segment: InlineSegment, style: RenderStyle): InlineSegment {
   const text = height ? figuresAt(height, segment.text) : segment.text;
   return {
     ...others,
-    text: style === "raised" ? text : withReadableBoxes(text),
+    text: style === "raised" ? text : withReadableBoxes(withSymbols(text)),
     emphasis: style === "markdown" ? emphasis : { ...NO_EMPHASIS, strikeout },
   };
 }

@@ -1,5 +1,6 @@
 import { normaliseForQuote } from "@kyr/agent-protocol/quote-match.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
+import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import { withReadableBoxes } from "@kyr/node-kit/tick-boxes.ts";
 
 /**
@@ -56,7 +57,7 @@ export function cellLines(text: string): string {
 
 /** A row is kept as a person sees it, with raised figures, ticked boxes and what is struck out. */
 function asLetters(text: string): string {
-  return withReadableBoxes(figuresOnTheLine(text.replaceAll("~~", "")));
+  return withReadableBoxes(withSymbols(figuresOnTheLine(text.replaceAll("~~", ""))));
 }
 
 function onlyPageWith(needle: string, pages: readonly string[]): number | undefined {

@@ -474,6 +474,19 @@ test("tick boxes are read as those of a PDF form, and are ticked by writing them
   expect(await use("grep", { pattern: "☑|☐" })).toMatch(/^No passages/);
 });
 
+test("ticks and boxes from a symbol font are read and changed as others are", async () => {
+  const symbol = (code: string) => `<w:r><w:sym w:font="Wingdings" w:char="${code}"/></w:r>`;
+  const choice = [symbol("F0FE"), " Debit ", symbol("F0A8"), " Invoice"];
+  const body = [paragraph(choice), table([["Seats", paragraph(symbol("F0FC"))]])];
+  const { use, idOf } = toolsOn(docxOf(body));
+  expect(withoutIds(await use("read"))).toContain("> [x] Debit [ ] Invoice\n");
+  expect(withoutIds(await use("read"))).toContain("> Seats\n> ✓");
+  await use("replace-text", { find: "[ ] Invoice", replacement: "[x] Invoice", untracked: true });
+  const text = "[ ] Debit [x] Invoice";
+  await use("edit-block", { id: await idOf("Debit"), text, untracked: true });
+  expect(withoutIds(await use("read"))).toContain(`> ${text}\n`);
+});
+
 test("text with raised figures is replaced as it was read, and keeps their formatting", async () => {
   const { use } = toolsOn(FIGURES);
   const untracked = true;

@@ -18,6 +18,7 @@ import {
   opensWithFigure,
 } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
+import { withSymbolsOf } from "@kyr/node-kit/symbol-characters.ts";
 import { withBoxesOf } from "@kyr/node-kit/tick-boxes.ts";
 import { typesetLike } from "@kyr/node-kit/typed-characters.ts";
 import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
@@ -135,7 +136,8 @@ export const WORD_WORK = {
     const raised = isRaised ? await document.textAsRead() : undefined;
     const text = await document.allText();
     const written = replacement.replace(SHOWN_CHANGE, "$1").replace(SHOWN_BREAK, "\n");
-    const [old, fresh] = [withBoxesOf(text, words), withBoxesOf(text, written)];
+    const old = withSymbolsOf(text, withBoxesOf(text, words));
+    const fresh = withBoxesOf(text, written);
     const replacements = replacementsIn(text, old, fresh, raised);
     const trial = await document.read((draft) => replaceEachCallback(draft, [...replacements]));
     if (trial.count === 0) {

@@ -1,3 +1,4 @@
+import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import {
   cellStylesOf,
   type PlacedCell,
@@ -7,7 +8,6 @@ import {
 import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
-import { withSymbols } from "../model/fonts.ts";
 import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";

@@ -12,24 +12,6 @@ const LINE_HEIGHTS: [RegExp, number][] = [
   [/cambria/i, 1.17],
 ];
 
-/** The Unicode equivalents of the private-use characters in common symbol fonts. */
-const SYMBOLS: Record<string, string> = {
-  "\uf0b7": "•",
-  "\uf0a7": "▪",
-  "\uf0d8": "➢",
-  "\uf0fc": "✓",
-  "\uf076": "❖",
-  "\uf06e": "■",
-  "\uf06c": "●",
-  "\uf071": "❑",
-  "\uf0a8": "☐",
-  "\uf06f": "☐",
-  "\uf0fe": "☑",
-  "\uf0fd": "☒",
-  "\uf0e0": "→",
-  "\uf02d": "−",
-};
-
 /** What the font "Symbol" shows for the codes from 0x20, and for those from 0xa0. */
 const SYMBOL_FONT = [
   " !∀#∃%&∋()∗+,−./0123456789:;<=>?≅ΑΒΧΔΕΦΓΗΙϑΚΛΜΝΟΠΘΡΣΤΥςΩΞΨΖ[∴]⊥_‾αβχδεφγηιϕκλµνοπθρστυϖωξψζ{|}∼",
@@ -64,12 +46,4 @@ export function symbolOf(font: string | undefined, code: number): string {
   const own = code < 0xf000 ? code : code - 0xf000;
   const known = font === "Symbol" && (first[own - 0x20] ?? second[own - 0xa0]);
   return known || String.fromCharCode(code >= 0x20 ? code : 0xfffd);
-}
-
-/** Text with symbol-font characters replaced by what they show, one for one. */
-export function withSymbols(text: string, unknown?: string): string {
-  return text.replace(
-    /[\uf020-\uf0ff]/g,
-    (character) => SYMBOLS[character] ?? unknown ?? character,
-  );
 }

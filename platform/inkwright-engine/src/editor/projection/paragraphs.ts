@@ -1,5 +1,5 @@
+import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import { Fragment, type Mark, type Node } from "prosemirror-model";
-import { withSymbols } from "../../model/fonts.ts";
 import { isOnIn, type Layers, layersNamed } from "../../model/layers.ts";
 import { isComplexIn, type Look, paragraphLayers, runLayers } from "../../model/look.ts";
 import type { ListItem } from "../../model/numbering.ts";
