@@ -253,3 +253,21 @@ test.each(["All amounts in euros, as approved", "All amounts in euros"])(
     );
   },
 );
+
+test("the dates above an invoice's items are rows of their own, also where rows lie as near as lines do", async () => {
+  const table = [
+    ["Invoice no.", "20261104"],
+    ["Date", "4 November"],
+    ["Due", "4 December"],
+    ["Article", "Price", "Amount"],
+    ["Desk lamp", "49.90", "99.80"],
+    ["Notebook", "3.20", "32.00"],
+  ];
+  const steps = [80, 17.2, 17.2, 36, 17.7, 17.7];
+  const lines = table.flatMap((row, at) => {
+    const y = steps.slice(0, at + 1).reduce((sum, step) => sum + step);
+    return row.map((text, column) => ({ text, x: COLUMNS[column + 1]!, y }));
+  });
+  const [page] = await withPdf(await samplePdf([lines]), readPages);
+  expect(page!.blocks.map(({ text }) => text)).toEqual(table.map((row) => row.join(" ")));
+});

@@ -222,6 +222,10 @@ function rowsOf(table: Table, lines: readonly Line[]): Range[] {
   // Most programs draw cell by cell. Where one doesn't, only the distances tell what is in a cell.
   const byDrawing = () => rowsByCells(table, lines, drawn, drawn[drawn.length >> 1]?.height, LEVEL);
   const byDistance = () => rowsByCells(table, lines, steps, steps[0]?.height);
+  const rowStep = usualRowStep(own);
+  const isTight = rowStep !== undefined && steps[0] && steps[0].height > 0.95 * rowStep;
+  // Where no lines lie nearer to each other than rows do, the distances don't tell what is in a cell.
+  if (isTight && isDrawnByLine(own)) return [];
   // The distances say nothing about a single row.
   if (table.amounts.length === 1) return byDrawing() ?? [];
   return (isDrawnByLine(own) ? (byDistance() ?? byDrawing()) : (byDrawing() ?? byDistance())) ?? [];
