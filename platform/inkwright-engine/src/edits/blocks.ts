@@ -199,7 +199,12 @@ export function isMarkDeleted(paragraph: XmlElement): boolean {
 /** Whether a block stands there only until its tracked deletion is accepted. */
 export function isGone(block: XmlElement): boolean {
   if (block.name === "w:p") return isMarkDeleted(block) && liveTextOf(block) === "";
-  return rowsOf(block).every((row) => child(child(row, "w:trPr"), "w:del"));
+  return rowsOf(block).every(isRowGone);
+}
+
+/** Whether a row stands there only until its tracked deletion is accepted. */
+export function isRowGone(row: XmlElement): boolean {
+  return child(child(row, "w:trPr"), "w:del") !== undefined;
 }
 
 /** Marks the text of a row as deleted, but for cells that also stand beside other rows. */

@@ -33,6 +33,7 @@ import { insertPicture } from "./pages.ts";
 import { pasteClip, pasteForeignClip } from "./pasting.ts";
 import type { Command } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
+import { removeRow } from "./tables.ts";
 import { breakParagraph } from "./typing.ts";
 
 /** A paragraph's number, and an offset in it. Without one, the paragraph's end is meant. */
@@ -438,6 +439,20 @@ test.each<EditorMode>(["edit", "review"])(
     select([10]);
     session.run(pasteForeignClip(column));
     expect((await markupOf(document)).match(/<tbl>/g)).toHaveLength(2);
+  },
+);
+
+test.each<EditorMode>(["edit", "review"])(
+  "figures go from cells into the rows that are left when one was deleted in %s mode",
+  async (mode) => {
+    const rows = ["a", "b", "c", "d"].map((name, index) => [name, String(index)]);
+    const { document, session, select } = await sessionOn([table(rows)], undefined, mode);
+    select([2]);
+    session.run(removeRow);
+    select([1]);
+    session.run(pasteForeignClip(clipOfDocument(readPackage(docxOf([table([["7"], ["8"]])])))));
+    await decideAll(document, "accept");
+    expect((await textsOf(document)).slice(0, 6)).toEqual(["a", "7", "c", "8", "d", "3"]);
   },
 );
 

@@ -1,6 +1,7 @@
 import {
   containerOf,
   deleteRows,
+  isRowGone,
   mapWithin,
   splitParagraph,
   withInsertedMark,
@@ -351,10 +352,12 @@ function pasteCells(
   // Shift and an arrow key select the last row up to the start of the line below.
   if (others.some(({ paragraph, end }) => end > 0 && !own.has(paragraph))) return undefined;
   const column = columnAt(place.row, place.cell);
-  const below = rowsOf(place.table).slice(rowsOf(place.table).indexOf(place.row));
+  const rows = rowsOf(place.table);
+  const following = rows.slice(rows.indexOf(place.row) + 1);
+  const targets = [place.row, ...following.filter((row) => !isRowGone(row))];
   const pairs = rowsOf(pasted).flatMap((row, index) => {
-    const cells = below[index] ? cellsOf(below[index]) : [];
-    const from = cells.findIndex((cell) => columnAt(below[index]!, cell) === column);
+    const cells = targets[index] ? cellsOf(targets[index]) : [];
+    const from = cells.findIndex((cell) => columnAt(targets[index]!, cell) === column);
     return cellsOf(row).map((source, offset) => ({ source, target: cells[from + offset] }));
   });
   const fits = pairs.every(({ source, target }) => target && [source, target].every(isSingle));
