@@ -21,7 +21,7 @@ const BULLET = /^( *)[-*+]\s+(.*)$/s;
 /** A line of a sum, such as "+ 19 % VAT" or "= 1,071 euros", whose sign belongs to the figure. */
 const ADDEND = new RegExp(`^\\s*[+=]${SIGNED_FIGURE}`, "u");
 const SUBTRAHEND = new RegExp(`^\\s*-${SIGNED_FIGURE}`, "u");
-const NUMBERED = /^( *)(\d+[.)]\s+)(.*)$/s;
+const NUMBERED = /^( *)((?:\d+[.)]|\{#\d+\})\s+)(.*)$/s;
 const HEADING_NUMBER = /^(?:\{#[^{}]+\}|\d+(?:\.\d+)+\.?|\d+[.)]|\d{1,2}(?=\s+\p{Lu}))\s+/u;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
 

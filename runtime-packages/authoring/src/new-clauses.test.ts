@@ -131,6 +131,16 @@ const CONTRACTS = {
       styles: style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
+  listsBelowTypedHeadings: [
+    [
+      paragraph("1. Rent", styled("Art")),
+      item("It is low."),
+      item("It is due monthly."),
+      paragraph("2. Law", styled("Art")),
+      paragraph("That of Kent holds."),
+    ],
+    { numbering: numbering(["decimal", "%1."], ["decimal", "%2."]), styles: style("Art", 1) },
+  ],
   requirements: [[paragraph("REQ-1\tThe pump starts.", INDENT), paragraph("3. Valves")], {}],
   annexes: [
     [
@@ -412,6 +422,14 @@ test.each<
     ["Rights"],
   ],
   ["listsBelowHeadings", "eat", "# 3 Law\n1) English", ["3 Law", "1) English"], ["Rights"]],
+  [
+    "listsBelowTypedHeadings",
+    "Kent",
+    "{#1} It is old.\n{#2} It is hard.\n# 3. Tax\n{#1} It is high.\n{#2} It is paid.",
+    ["1 It is old.", "2 It is hard.", "3. Tax", "1 It is high.", "2 It is paid."],
+    [],
+  ],
+  ["listsBelowTypedHeadings", "Kent", "1. It is old.", ["1 It is old."], []],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
   [
     "paddedNumbers",

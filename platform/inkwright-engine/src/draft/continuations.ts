@@ -103,8 +103,14 @@ function continuationIn(
   const possible = [...numbersAt(state, container, at, known)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   const words = wordsIn(text);
+  const styles = styleSheetOf(state);
+  // Below the heading "1. Rent", the item "1. It is low." is that of another list.
+  const isSentenceOfList = level !== undefined && isRunningText(text);
+  const isTitle = (block: XmlElement) =>
+    headingLevelOf(styles, block) !== null && !isRunningText(textOf(block));
   const found = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
     ({ number, depth, ...place }) => {
+      if (isSentenceOfList && place.typed && isTitle(blocksOf(container)[place.from]!)) return [];
       const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
       const parts = wordsIn(written);
       if (parts.some((part, index) => part !== words[index])) return [];

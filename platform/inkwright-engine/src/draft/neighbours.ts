@@ -153,6 +153,11 @@ function isTypedAtPlace(container: Container, index: number, { from, typed }: Mo
   return !held.slice(index, from).some(kindOf) || !held.some(isAutomatic);
 }
 
+/** The number that "2. " and "{#2} " stand for. */
+function figureIn(marker = ""): number {
+  return Number(/\d+/.exec(marker)?.[0]);
+}
+
 /** Where no number in the document tells, that of Markdown's own lists counts. */
 function modelForItem(
   { container, index, block, previous, next }: WrittenPlace,
@@ -161,10 +166,10 @@ function modelForItem(
 ): Model | "new list" | null {
   const above = paragraphAt(container, index - 1);
   const item = above?.list();
-  const number = Number.parseInt(marker, 10);
+  const number = figureIn(marker);
   const joined = like(index - 1, { level, opening: marker.length });
   const last = item && previous?.list?.kind === "numbered" ? previous.list : null;
-  const lastNumber = Number.parseInt(last?.marker ?? "", 10);
+  const lastNumber = figureIn(last?.marker);
   // Markdown also numbers a list 1, 1, 1, but the "1." that is a sentence below a title is the title's own.
   const isAlike = previous && isRunningText(textOf(previous)) === isRunningText(textOf(block));
   const isNext = number === lastNumber + 1 || (number === lastNumber && (isAlike || !found));
