@@ -26,6 +26,7 @@ import {
 } from "./joins.ts";
 import { namedForDeletion } from "./leaves.ts";
 import { withMergesRestarted } from "./merges.ts";
+import { withMovedBookmarks } from "./moved-ranges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import type { Replacement } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
@@ -84,6 +85,7 @@ export function decideRevisions(
     const rest = decide(root, verdict) as XmlElement;
     changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
+  if (accepts) changed = withMovedBookmarks(state, changed);
   return { ...result, state: withKeptComments(state, withoutOrphanedNotes(state, changed)) };
 }
 

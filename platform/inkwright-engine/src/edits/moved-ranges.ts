@@ -1,9 +1,19 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
+import { mainPartOf } from "../model/parts.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import { allParagraphsOf } from "../model/stories.ts";
+import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
-import { descendants, elementsOf, mapChildren, type XmlElement } from "../xml/tree.ts";
-import type { Replacement } from "./rewrite.ts";
+import {
+  child,
+  descendants,
+  elementsOf,
+  mapChildren,
+  withChildren,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { type Replacement, updateElement } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
 
 /** A piece of a document: blocks as they stand, or stood, in one of its parts. */
@@ -66,6 +76,53 @@ export function withoutRanges(
     return rest !== each && isEmptiedRun(rest) ? [] : rest;
   };
   return withPartXml(state, part, visit(root) as XmlElement);
+}
+
+/**
+ * The document with the bookmarks of moved paragraphs at their new place. In review mode they stay with the old
+ * text until its deletion is accepted, and would then mark the next paragraph.
+ */
+export function withMovedBookmarks(before: PackageState, after: PackageState): PackageState {
+  const paragraphs = allParagraphsOf(after);
+  const left = new Set(paragraphs.map(({ key }) => key));
+  const gone = allParagraphsOf(before).filter(({ key }) => !left.has(key));
+  const bookmarks = gone.flatMap(wholeBookmarksOf);
+  if (bookmarks.length === 0) return after;
+  const part = mainPartOf(after);
+  const extents = extentsIn(elementsOf(partXml(after, part)));
+  const places = Map.groupBy(paragraphs, styledTextOf);
+  return bookmarks.reduce((state, { range, styledText, start, end }) => {
+    const rest = extents.get(range);
+    const [place, ...others] = places.get(styledText) ?? [];
+    if (!rest || rest.end > rest.begin || !place || others.length > 0) return state;
+    return updateElement(withoutRanges(state, part, new Set([range])), place.key, (paragraph) => {
+      const properties = child(paragraph, "w:pPr");
+      const content = paragraph.children.filter((each) => each !== properties);
+      return withChildren(paragraph, [...(properties ? [properties] : []), start, ...content, end]);
+    });
+  }, after);
+}
+
+function styledTextOf(paragraph: XmlElement): string {
+  return `${styleIdOf(paragraph)} ${plainTextOf(paragraph)}`;
+}
+
+/** The bookmarks that mark all the text of a paragraph. */
+function wholeBookmarksOf(paragraph: XmlElement) {
+  const text = plainTextOf(paragraph);
+  if (text === "") return [];
+  const markers = piecesOf(paragraph).filter(({ element }) =>
+    element.name.startsWith("w:bookmark"),
+  );
+  return markers.flatMap(({ element: start, begin }) => {
+    if (begin > 0 || start.name !== "w:bookmarkStart") return [];
+    const range = rangeMarkedBy(start);
+    const end = markers.find(
+      (one) => one.element !== start && rangeMarkedBy(one.element) === range,
+    );
+    if (end?.begin !== text.length) return [];
+    return { range, styledText: styledTextOf(paragraph), start, end: end.element };
+  });
 }
 
 /** Whether a run holds nothing but its properties. */

@@ -184,6 +184,23 @@ test.each<[string, EditorMode]>([
   expect(moved).toMatch(/"begin".*TOC.*"separate".*Rent.*Notice.*"end"/);
 });
 
+test("a bookmark follows its clause when its move is accepted, and stays when it is rejected", async () => {
+  const body = [paragraph(BOOKMARK), paragraph("next"), paragraph("last")];
+  const { document, session, select, cut } = await sessionOn(body, undefined, "review");
+  const before = await markupOf(document);
+  const clip = cut([0, 0], [1, 0]);
+  select([2, 0]);
+  session.run(pasteClip(clip));
+  await decideAll(document, "accept");
+  expect(await textsOf(document)).toEqual(["next", "5.2", "last"]);
+  expect(await markupOf(document)).toMatch(
+    /next.*<bookmarkStart [^>]*>.*5\.2.*<bookmarkEnd .*last/,
+  );
+  session.travel("undo");
+  await decideAll(document, "reject");
+  expect(await markupOf(document)).toBe(before);
+});
+
 test("bookmarks move with both copies of their text box", async () => {
   const copies = textBox("5.2").split("<mc:Fallback>");
   const marked = copies.map((copy, index) =>
