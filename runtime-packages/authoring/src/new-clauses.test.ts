@@ -141,6 +141,13 @@ const CONTRACTS = {
     ],
     { numbering: numbering(["decimal", "%1."], ["decimal", "%2."]), styles: style("Art", 1) },
   ],
+  listsBelowBoldTitles: [
+    [paragraph([run("1. Rent", "<w:b/>")]), item("It is low."), item("It is due monthly.")].concat([
+      paragraph([run("2. Law", "<w:b/>")]),
+      paragraph("That of Kent holds."),
+    ]),
+    { numbering: numbering(["decimal", "%1."], ["decimal", "%2."]) },
+  ],
   requirements: [[paragraph("REQ-1\tThe pump starts.", INDENT), paragraph("3. Valves")], {}],
   annexes: [
     [
@@ -430,6 +437,7 @@ test.each<
     [],
   ],
   ["listsBelowTypedHeadings", "Kent", "1. It is old.", ["1 It is old."], []],
+  ["listsBelowBoldTitles", "Kent", "1. It is old.", ["1 It is old."], []],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
   [
     "paddedNumbers",

@@ -3,8 +3,10 @@
 import { BULLETS, isRunningText } from "@kyr/node-kit/prose.ts";
 import { type TypedNumber, typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { isGone, mapWithin } from "../edits/blocks.ts";
+import { isTitle } from "../edits/look.ts";
 import { updateElement } from "../edits/rewrite.ts";
 import { blocksOf } from "../model/blocks.ts";
+import { lookOf } from "../model/look.ts";
 import { formatNumber } from "../model/number-formats.ts";
 import { LIST_LEVELS, type ListItem, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
@@ -103,24 +105,24 @@ function continuationIn(
   const possible = [...numbersAt(state, container, at, known)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   const words = wordsIn(text);
-  const styles = styleSheetOf(state);
+  const look = lookOf(state);
   // Below the heading "1. Rent", the item "1. It is low." is that of another list.
   const isSentenceOfList = level !== undefined && isRunningText(text);
-  const isTitle = (block: XmlElement) =>
-    headingLevelOf(styles, block) !== null && !isRunningText(textOf(block));
+  const isHeading = (block: XmlElement) =>
+    (headingLevelOf(look.styles, block) !== null || isTitle(look, block)) &&
+    !isRunningText(textOf(block));
   const found = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
     ({ number, depth, ...place }) => {
-      if (isSentenceOfList && place.typed && isTitle(blocksOf(container)[place.from]!)) return [];
       const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
       const parts = wordsIn(written);
       if (parts.some((part, index) => part !== words[index])) return [];
       const opening = openingOf(text, written, parts, place.typed);
       if (opening === 0) return [];
+      const peer = blocksOf(container)[place.from]!;
+      if (isSentenceOfList && place.typed && isHeading(peer)) return [];
       // "3 days" has no number, and "12 High Street" only where "11 Costs" has one.
       const isBare = parts.length === 1 && !new RegExp(SIGN, "u").test(text.slice(0, opening));
-      const areTitles = [text, textOf(blocksOf(container)[place.from]!)].every(
-        (each) => !isRunningText(each),
-      );
+      const areTitles = [text, textOf(peer)].every((each) => !isRunningText(each));
       if (isBare && !(/^\d+$/.test(written) && areTitles)) return [];
       const difference = differenceOf(text.slice(0, opening), written);
       // "3)" goes on from "2.", but "(1)" above or below the clause "1." is another list's.
