@@ -1,5 +1,5 @@
 import { datesIn, type NamedDate, withDates } from "@kyr/node-kit/dates.ts";
-import { type Language, languageOf, REFERENCES, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import { type Language, languageOf, sentenceSpans } from "@kyr/node-kit/prose.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import {
@@ -53,21 +53,22 @@ export function readText(passages: readonly string[]): ReadText {
     .replace(DECIMAL_EXPONENT, (exponent) => ` ${figuresOnTheLine(exponent)} `);
   const text = currentText(original);
   const stems = stemsOf(text);
-  const figures = figuresOf(original);
+  const former = textBeforeChanges(original);
+  // Only one digit of "1,{--2--}{++3++}50" may have changed.
+  const versions = former ? [original, withoutWordMarkup(original), former].join("\n") : original;
+  const figures = figuresOf(versions);
   return {
     text: text.toLowerCase(),
     words: new Set(wordsOf(text)),
     stems,
-    formerStems: stemsOf(textBeforeChanges(original) ?? withoutWordMarkup(original)),
+    formerStems: stemsOf(former ?? withoutWordMarkup(original)),
     figures,
-    dates: datesIn(original).flatMap(({ readings }) => readings),
+    dates: datesIn(versions).flatMap(({ readings }) => readings),
     isTable: COLUMN_BORDER.test(original),
     isComparable: passages.length === 1 && figures.amounts.length > 0,
     givenFigures: new Set([
-      ...READINGS.flatMap((language) => figuresIn(original, language)),
+      ...READINGS.flatMap((language) => figuresIn(versions, language)),
       ...figures.named,
-      // A claim may say "2.3" for "clause 2.3".
-      ...(original.match(REFERENCES) ?? []).map((reference) => reference.replace(/^\D+/, "")),
     ]),
   };
 }

@@ -414,6 +414,9 @@ const BUDGET = "The treasurer reported income of 48,200 and expenses of 51,750 f
 const SIGNING = "The Agreement was signed by Northgate Ltd on 14 March 2024 in Rotterdam.";
 const HOURS_ROW = "Name | Start | Worked\nKeller | 08:10 | 8:20 h";
 const SHIPPING = "Shipping costs EUR 4.95, for every order up to EUR 75.";
+const CHANGED_ROW = "Year | Rent\n2027 | 16,{--0--}{++2++}00";
+const CHANGED_DATE = "The fair is on 1{--5--}{++6++} March 2026 and costs 1{--5--}{++6++}0 euros.";
+const ORDER_ROW = "Order no. 8812 | 4 May 2026 | £12.50";
 const MIETE = "Der Mietvertrag beginnt im Oktober. Die Kaution beträgt 2.850,00 Euro.";
 
 test.each([
@@ -454,7 +457,17 @@ test.each([
   ["“2.1 The lease begins on 1 July 2026.”", LEASE],
   ["2.1: The lease begins on 1 July 2026.", LEASE],
   ["It ends after a breach of 2.3 or 3.1.", "It ends after a breach of clause 2.3 or clause 3.1."],
-])("the number of a clause is no contradiction: %s", (claim, passage) => {
+  ["Order 8812 is dated 4 May 2026.", ORDER_ROW],
+  ["Rechnungsnummer: 4711", "Invoice no. 4711 | Page 1 of 2"],
+])("the number of a clause or document is no contradiction: %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+});
+
+test.each([
+  ["The rent for 2027 is 16,200.", CHANGED_ROW],
+  ["The rent for 2027 was raised from 16,000 to 16,200.", CHANGED_ROW],
+  ["On 16 March 2026, the fair costs 160 euros.", CHANGED_DATE],
+])("a figure is known before and after one of its digits changed: %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
 });
 
@@ -492,6 +505,9 @@ test.each([
   ["Delivery to the islands costs 83.20.", MIETE],
   ["The caretaker cleans the stairs and the windows every week.", INVOICE],
   ["Trout swim in the river until the first snow falls.", "The kestrel hovers over the road."],
+  ["The rent for 2027 is 16,500.", CHANGED_ROW],
+  ["On 16 March 2026, the fair costs 170 euros.", CHANGED_DATE],
+  ["Order 8821 is dated 4 May 2026.", ORDER_ROW],
   ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
 ])("another figure or subject speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);

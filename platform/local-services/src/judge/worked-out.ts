@@ -1,6 +1,6 @@
 import { amountOf, FIGURES } from "@kyr/node-kit/amounts.ts";
 import { withDates } from "@kyr/node-kit/dates.ts";
-import { languageOf } from "@kyr/node-kit/prose.ts";
+import { languageOf, REFERENCES } from "@kyr/node-kit/prose.ts";
 import { valuesOfPowers } from "@kyr/node-kit/raised-figures.ts";
 import { countsInMultiples, withSpelledNumbers } from "../text/numbers.ts";
 import { subjectsOf, wordsOf } from "../text/words.ts";
@@ -96,12 +96,17 @@ export function figuresOf(original: string): TextFigures {
   const joined = amountsIn(plain.replace(GAP_IN_DECIMALS, ""));
   const amounts = new Set([...hours, ...[...amountsIn(plain), ...joined, ...powers].map(Number)]);
   return {
-    named: new Set([...amountsIn(text), ...datesInFigures(text)]),
+    named: new Set([...amountsIn(text), ...datesInFigures(text), ...referencesIn(text)]),
     amounts: [...amounts].slice(0, MOST_FIGURES),
     totals: text.split("\n", MOST_ROWS).flatMap(totalsOf),
     hasRates: text.includes("%"),
     units: new Set(measuresIn(plain).map(({ unit }) => unit)),
   };
+}
+
+/** A claim may say "2.3" for "clause 2.3", and "order 8812" for "Order no. 8812". */
+function referencesIn(text: string): string[] {
+  return (text.match(REFERENCES) ?? []).map((reference) => reference.replace(/^\D+/, ""));
 }
 
 /** The sums and means of amounts that stand side by side in a row, such as those of a quarter's months. */
