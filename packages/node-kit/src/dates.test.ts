@@ -35,6 +35,19 @@ test.each([
   expect(written(text).flat()).toEqual(readings);
 });
 
+test.each([
+  ["from 1 to 15 July 2026", ["2026-7-1", "2026-7-15"]],
+  ["from July 1 to 15, 2026, July 1–15", ["7-1", "2026-7-15", "7-1", "7-15"]],
+  ["vom 3. bis zum 17. August", ["8-3", "8-17"]],
+  ["03.–17.08.2026, 14./15. Mai", ["2026-8-3", "2026-8-17", "5-14", "5-15"]],
+  ["du 24 au 31 décembre; 9–10 May", ["12-24", "12-31", "5-9", "5-10"]],
+  ["on the 5th, 12th and 19th of March", ["3-5", "3-12", "3-19"]],
+  ["from July 1 to 15 August, session 5 – 3 May", ["7-1", "8-15", "5-3"]],
+  ["In March 3 420 kWh, in April 12'500", []],
+])("the days in %s have their month", (text, readings) => {
+  expect(written(text).flat()).toEqual(readings);
+});
+
 test("something else stands in place of each date", () => {
   expect(withDates("From 4 May to 5/6/26 only", (date) => `<${date}>`)).toBe(
     "From <4 May> to <5/6/26> only",

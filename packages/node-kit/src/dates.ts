@@ -25,9 +25,10 @@ for (const language of LANGUAGES) {
 
 const NAMES = [...MONTHS.keys()].sort((one, other) => other.length - one.length).join("|");
 const NAME = String.raw`(?<!\p{L})(?<name>${NAMES})(?!\p{L})\.?`;
-const DAY = String.raw`(?<!\d[.,]?)(?<day>\d\d?)(?!\d)(?:st|nd|rd|th|er|[.º])?`;
-/** A day isn't the beginning of an amount, as in "In March 1,250.00 was paid". */
-const NO_AMOUNT = String.raw`(?!\d+[.,]\d{1,3}(?!\d))`;
+const DAY_ENDING = "(?:st|nd|rd|th|er|[.º])?";
+const DAY = String.raw`(?<!\d[.,]?)(?<day>\d\d?)(?!\d)${DAY_ENDING}`;
+/** A day isn't the beginning of an amount, as in "In March 1,250.00 was paid" and "In March 3 420 kWh were used". */
+const NO_AMOUNT = String.raw`(?!\d+(?:[.,]\d{1,3}|[\s'’]\d{3})(?!\d))`;
 /** In Polish, "sie" is August in short. Before a figure, it is the German "Sie". */
 const NOT_YOU = String.raw`(?!sie\s)`;
 const YEAR = String.raw`(?<year>(?:19|20)\d\d)(?!\d)`;
@@ -46,6 +47,20 @@ const DATE = new RegExp(
   "giu",
 );
 
+/** What joins two days of one month, as in "vom 3. bis zum 17. August" and "14./15. Mai". */
+const JOINT = String.raw`(?:\s?[-–—/]\s?|\s(?:to|until|till|through|and|or|bis|und|oder|au|et|ou|do|i|lub|al|y|e|tot|en)\s(?:(?:the|zum|den)\s)?)`;
+const EARLIER_DAYS = new RegExp(
+  String.raw`(?<![\d.,:/\-–])(?:\d\d?${DAY_ENDING},\s){0,5}\d\d?${DAY_ENDING}${JOINT}$`,
+  "iu",
+);
+/** The "–15, 2026" behind "July 1". */
+const LAST_DAY = new RegExp(
+  String.raw`^(?:\s?[-–—]\s?|\s(?:to|until|till|through)\s(?:the\s)?)(?<day>\d\d?)(?:st|nd|rd|th)?(?![\d%]|[.,:/-]\d|\s(?:of\s)?${NAME.replace("?<name>", "?:")})(?:,?\s(?<year>(?:19|20)\d\d)(?!\d))?`,
+  "iu",
+);
+/** In characters. */
+const LONGEST_DAYS = 50;
+
 /** A date of a text, and where it stands. */
 interface FoundDate {
   index: number;
@@ -60,12 +75,45 @@ interface FoundDate {
  */
 export function datesIn(text: string, order?: DateOrder): FoundDate[] {
   if (!/\d/.test(text)) return [];
+  let end = 0;
   return Array.from(text.matchAll(DATE)).flatMap(({ index, 0: found, groups = {} }) => {
     const possible = readingsOf(groups).filter(isPossible);
     const isUnsure = possible.length > 1 && order !== undefined;
     const readings = isUnsure ? [possible[order === "day" ? 0 : 1]!] : possible;
-    return readings.length > 0 ? { index, text: found, readings } : [];
+    if (readings.length === 0) return [];
+    const date = { index, text: found, readings };
+    const earlier = earlierDays(text.slice(Math.max(end, index - LONGEST_DAYS), index), date);
+    const later = lastDay(
+      text.slice(index + found.length, index + found.length + LONGEST_DAYS),
+      date,
+    );
+    const last = later[0] ?? date;
+    end = last.index + last.text.length;
+    return [...earlier, date, ...later];
   });
+}
+
+/** The days whose month is only named with the last of them, such as the first of "1 to 15 July". */
+function earlierDays(before: string, { index, readings: [date, other] }: FoundDate): FoundDate[] {
+  const [days = ""] = date?.day && !other ? (EARLIER_DAYS.exec(before) ?? []) : [];
+  const start = index - days.length;
+  return Array.from(days.matchAll(/\d+/g)).flatMap(({ index: at, 0: text }) => {
+    const day = Number(text);
+    // "Session 5 – 3 May" has one day.
+    const isEarlier = day > 0 && day < date!.day!;
+    return isEarlier ? { index: start + at, text, readings: [{ ...date!, day }] } : [];
+  });
+}
+
+/** The last of the days in "July 1 to 15, 2026". */
+function lastDay(behind: string, { index, text, readings: [date] }: FoundDate): FoundDate[] {
+  const endsWithDay = /\p{L}\.?\s\d+\p{L}*$/u.test(text);
+  const { 0: found = "", groups } = (endsWithDay && LAST_DAY.exec(behind)) || {};
+  if (!date?.day || !groups) return [];
+  const last = { ...date, ...readingsOf({ ...groups, month: String(date.month) })[0] };
+  if (!isPossible(last) || last.day! <= date.day) return [];
+  const at = found.search(/\d/);
+  return [{ index: index + text.length + at, text: found.slice(at), readings: [last] }];
 }
 
 /** Whether a text writes the day or the month first, in figures. */

@@ -417,6 +417,8 @@ const SHIPPING = "Shipping costs EUR 4.95, for every order up to EUR 75.";
 const CHANGED_ROW = "Year | Rent\n2027 | 16,{--0--}{++2++}00";
 const CHANGED_DATE = "The fair is on 1{--5--}{++6++} March 2026 and costs 1{--5--}{++6++}0 euros.";
 const ORDER_ROW = "Order no. 8812 | 4 May 2026 | £12.50";
+const USED = "In January 3 420 kWh were used.";
+const COURSE = "The course takes place from 1 to 15 July 2026.";
 const MIETE = "Der Mietvertrag beginnt im Oktober. Die Kaution beträgt 2.850,00 Euro.";
 
 test.each([
@@ -472,6 +474,15 @@ test.each([
 });
 
 test.each([
+  ["January 3 420 kWh were used.", USED],
+  ["janvier 3 420", "Mois | kWh\nJanvier | 3 420"],
+  ["The course takes place from July 1 to July 15, 2026.", COURSE],
+  ["The course takes place on 1 July.", COURSE],
+])("a month may have several days, or an amount: %s", (claim, passage) => {
+  expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+});
+
+test.each([
   ["You can leave the flat after three months.", NOTICE],
   ["An oral termination isn't enough.", NOTICE],
   ["The contract may be cancelled in writing by each of the two sides.", NOTICE],
@@ -508,6 +519,8 @@ test.each([
   ["The rent for 2027 is 16,500.", CHANGED_ROW],
   ["On 16 March 2026, the fair costs 170 euros.", CHANGED_DATE],
   ["Order 8821 is dated 4 May 2026.", ORDER_ROW],
+  ["In January 3 240 kWh were used.", USED],
+  ["The course takes place from July 2 to July 15, 2026.", COURSE],
   ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
 ])("another figure or subject speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);
