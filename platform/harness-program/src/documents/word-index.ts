@@ -58,6 +58,11 @@ export interface WordIndex {
   hasMarginText: boolean;
 }
 
+/** A block's text with "<br>" for its line and page breaks. */
+export function onOneLine(markdown: string): string {
+  return markdown.replace(/(?<! ) *(?:\n\n---\n\n|[\r\n])/g, "<br>");
+}
+
 /** Indexes a document's read model. */
 export function indexWord(
   model: DocxReadModel,

@@ -13,7 +13,7 @@ import type { DocumentReaders } from "./document-reader.ts";
 import { withEarlierBlocks } from "./earlier-blocks.ts";
 import type { Passage } from "./read-document.ts";
 import { rowText } from "./table-rows.ts";
-import type { WordIndex, WordText } from "./word-index.ts";
+import { onOneLine, type WordIndex, type WordText } from "./word-index.ts";
 
 /** A paragraph or cell of a Word document, on one line. */
 export interface WordBlock extends Passage {
@@ -141,7 +141,7 @@ function blockOf(
     text: [numberedText ?? shown ?? text, ...comments].join(" ").replace(/\s+/g, " "),
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, shortId),
-    markdown: markdown.replace(/(?<! ) *(?:\n\n---\n\n|[\r\n])/g, "<br>"),
+    markdown: onOneLine(markdown),
     within,
   };
 }

@@ -573,10 +573,18 @@ test("words are emphasised by writing them so, also in a block with tracked chan
   const idNow = async () => /block=(\w+)/.exec(await use("read"))![1]!;
   const edit = async (text: string) => use("edit-block", { id: await idNow(), text });
   expect(await edit('Pay "30 days" **after** it.')).toContain("already reads so");
-  expect(await edit('Pay "**30 days**" after it.')).toContain("now emphasised");
+  expect(await edit('Pay "**30 days**" after it.')).toContain("\tPay “**30 days**” after it.");
   expect(await edit("**Pay** “60 days” after it.")).toContain("now reads");
-  expect(await edit("Pay “60 days” after <u>it</u>.")).toContain("now emphasised");
+  expect(await edit("Pay “60 days” after <u>it</u>.")).toContain("after <u>it</u>.");
   expect(await use("read")).toContain("\tPay {--“**30**--}{++“60++} days” after <u>it</u>.");
+});
+
+test("a block keeps its emphasis when its text is copied from the result of an edit", async () => {
+  const { use, idOf } = toolsOn(docxOf(paragraph([run("Term:", "<w:b/>"), " Two years"])));
+  const said = await use("edit-block", { id: await idOf("Two"), text: "**Term:** Three years" });
+  const [, id, shown] = /block=(\w+)\t(.*)/.exec(said)!;
+  await use("edit-block", { id, text: shown!.replace("years", "**years**") });
+  expect(await use("read")).toContain("\t**Term:** {--Two--}{++Three++} **years**");
 });
 
 test("markup that is copied from a read into a rewording does not become text", async () => {
@@ -585,7 +593,7 @@ test("markup that is copied from a read into a rewording does not become text", 
   const [, id, shown] = /block=(\w+)\t(.*)/.exec(await use("read"))!;
   expect(shown).toBe("<u>Rent</u> is{>>Ann: When?<<} due");
   const said = await use("edit-block", { id, text: shown!.replace("due", "owed") });
-  expect(said).toContain("\tRent is {--due--}{++owed++}");
+  expect(said).toContain("\t<u>Rent</u> is{>>Ann: When?<<} {--due--}{++owed++}");
 });
 
 test("tracked changes that are copied from a read into a new text are written as accepted", async () => {
@@ -624,13 +632,16 @@ test("an item that is reworded as Markdown has it gets no second bullet", async 
 });
 
 test("the asterisks of a calculation and of notes are written, not taken for emphasis", async () => {
-  const { use } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
+  const { use, bytes } = toolsOn(docxOf([paragraph("Sum"), paragraph("End")]));
+  const plainText = () => partsOf(bytes())["word/document.xml"]!.replace(/<[^>]*>/g, "");
   const signs = "12 * 900 + 3*4*5 + 2**3 + 2**4 + 5*x + 3*y";
   const text = `${signs} = *10,860* €* or 5 %*, **net**, Mieter*innen, Ver*mieter*, Käufer*innen`;
   const written = `${signs} = 10,860 €* or 5 %*, net, Mieter*innen, Vermieter, Käufer*innen`;
-  expect(await use("insert-block", { at: "end", text, untracked: true })).toContain(written);
+  await use("insert-block", { at: "end", text, untracked: true });
+  expect(plainText()).toContain(`SumEnd${written}`);
   const [, id] = /block=(\w+)\tSum/.exec(await use("read"))!;
-  expect(await use("edit-block", { id, text, untracked: true })).toContain(written);
+  await use("edit-block", { id, text, untracked: true });
+  expect(plainText()).toContain(`${written}End`);
 });
 
 const TYPESET = "The “Client” has 30 days’ notice and 4\u00a0% interest from 3 March.";
@@ -801,13 +812,13 @@ test.each([
   ["Bins", "(a) Bins go out daily.", "{#2.1(a)} Bins go out daily."],
   ["Bins", "**a)** Bins go out daily.", "{#2.1(a)} Bins go out daily."],
   ["Bins", "A bin goes out daily.", "{#2.1(a)} A bin goes out daily."],
-  ["Keys", "2.2. Keys are kept.", "Keys are kept."],
+  ["Keys", "2.2. Keys are kept.", "{#2.2} Keys are kept."],
   ["Rent", "**1.** Fees", "{#1} Fees"],
   ["Rent", "1. Fees", "{#1} Fees"],
   ["Rent", "1 flat", "{#1} 1 flat"],
-  ["Keys", "2.1 applies.", "2.1 applies."],
+  ["Keys", "2.1 applies.", "{#2.2} 2.1 applies."],
   ["monthly", "2. Oktober 2026 ist der Tag.", "{#2} 2. Oktober 2026 ist der Tag."],
-  ["Keys", "2.2 CHF are due.", "2.2 CHF are due."],
+  ["Keys", "2.2 CHF are due.", "{#2.2} 2.2 CHF are due."],
   ["Rent", "1. April payment", "{#1} April payment"],
 ])("a clause's own number is not written into it: %s becomes %j", async (word, text, result) => {
   const { use, idOf } = toolsOn(CONTRACT);

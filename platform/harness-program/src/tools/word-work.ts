@@ -30,6 +30,7 @@ import {
   headingLevelsOf,
   headingMark,
 } from "../documents/clause-numbers.ts";
+import { indexWord, onOneLine } from "../documents/word-index.ts";
 import { newIdLine, type Place, type SeenNumbers } from "./insertions.ts";
 import { counted } from "./tool.ts";
 
@@ -60,8 +61,6 @@ const SHOWN_CHANGE = /\{(?:--[^{}]*--|\+\+([^{}]*)\+\+)\}/g;
 /** A line break as `read` shows it. */
 const SHOWN_BREAK = /<br ?\/?>/g;
 
-const EMPHASISED = "The words of the block are now emphasised as you wrote them.";
-
 const PLAIN_ONLY =
   "replace-text writes plain text, in which these marks would show, so nothing was changed. Use edit-block for bold and italic words.";
 
@@ -83,14 +82,16 @@ export const WORD_WORK = {
     const written = args.text.trim() && (await withoutWhatReadAdds(document, { ...args, known }));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
     // A block with tracked changes can't be reworded, but its words can be emphasised.
-    const look = { ...options, isExact: true };
-    if (hasTrackedChange(old) && (await document.emphasise(path, text, look))) return EMPHASISED;
-    const result = await document.editBlock(args.id, text, options);
-    const isExact = result.count === 0;
-    const emphasised = await document.emphasise(path, text, { ...options, isExact });
-    if (isExact && emphasised > 0) return EMPHASISED;
-    const heading = result.count > 0 ? "The block now reads:" : "The block already reads so:";
-    return withBlocks(heading, await asRead(document, result.blocks), name);
+    let count = hasTrackedChange(old)
+      ? await document.emphasise(path, text, { ...options, isExact: true })
+      : 0;
+    if (count === 0) {
+      count = (await document.editBlock(args.id, text, options)).count;
+      count += await document.emphasise(path, text, { ...options, isExact: count === 0 });
+    }
+    const heading = count > 0 ? "The block now reads:" : "The block already reads so:";
+    const now = summaryAt(await document.elementsNow(), path);
+    return withBlocks(heading, await asRead(document, now ? [now] : []), name);
   },
 
   async insertBlock(
@@ -161,7 +162,7 @@ export const WORD_WORK = {
 
   async listComments({ document, name }: NamedDocument) {
     const line = ({ author = "an unnamed author", text }: { author?: string; text: string }) =>
-      `${author}: ${oneLine(text)}`;
+      `${author}: ${onOneLine(text)}`;
     const lines = (await document.comments()).flatMap((thread, index) => [
       `${index + 1}. ${thread.resolved ? "(resolved) " : ""}${line(thread)}`,
       ...thread.replies.map((reply) => `   Reply by ${line(reply)}`),
@@ -175,12 +176,12 @@ export const WORD_WORK = {
   ) {
     const wanted = /^\d+$/.test(String(thread)) ? Number(thread) : thread;
     const reply = await document.replyToComment(wanted, text, changeOptions(args));
-    return `Replied as ${reply.author} to: ${oneLine(reply.thread)}`;
+    return `Replied as ${reply.author} to: ${onOneLine(reply.thread)}`;
   },
 
   async listRevisions({ document, name }: NamedDocument) {
     const lines = (await document.revisionsByBlock()).flatMap((group) => [
-      group.id ? `Block ${group.id}: ${oneLine(group.text)}` : "In no block:",
+      group.id ? `Block ${group.id}: ${onOneLine(group.text)}` : "In no block:",
       ...group.revisions.map(
         ({ id, type, author = "an unnamed author", date, context }) =>
           `- id ${id}, ${type} by ${author}${date ? ` on ${date}` : ""}: ${JSON.stringify(context)}`,
@@ -385,22 +386,19 @@ async function textsOf(document: AuthoringDocument): Promise<BlockSummary[]> {
     .map(({ id, raised, text }) => ({ id, markdown: raised ?? text }));
 }
 
-/** Blocks with the marks of headings and the numbers that they have got. */
+/** Blocks with the text that reading shows, with its emphasis, comments and automatic numbers. */
 async function asRead(document: AuthoringDocument, blocks: readonly BlockSummary[]) {
-  const pointers = new Map((await document.elementsNow()).map(({ id, pointer }) => [id, pointer]));
   const [numbers, headings] = [await clauseNumbersOf(document), await headingLevelsOf(document)];
-  return blocks.map(({ id, markdown }) => {
-    const pointer = pointers.get(id) ?? "";
-    const number = numbers.get(pointer);
-    const marker = number ? `{#${number}} ` : "";
-    return { id, markdown: headingMark(headings.get(pointer)) + marker + markdown };
-  });
+  const { elements } = indexWord(await document.readingModel(), numbers, headings);
+  const texts = elements.flatMap((element) => ("cells" in element ? element.cells : element));
+  const shown = new Map(texts.map(({ id, markdown }) => [id, markdown]));
+  return blocks.map(({ id, markdown }) => ({ id, markdown: shown.get(id) ?? markdown }));
 }
 
 /** The blocks with their targets, so that they can be cited. */
 function withBlocks(heading: string, blocks: readonly BlockSummary[], name: string): string {
   const lines = blocks.map(
-    ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${oneLine(markdown)}`,
+    ({ id, markdown }) => `${blockTarget(name, 0, id)}\t${onOneLine(markdown)}`,
   );
   return [heading, ...lines].join("\n");
 }
@@ -412,9 +410,5 @@ function withRemoved(
   { untracked }: ChangeArguments,
 ): string {
   const heading = `${untracked ? "Removed" : "Marked as deleted"}: ${counted(count, noun)}.`;
-  return [heading, ...blocks.map(({ markdown }) => `- ${oneLine(markdown)}`)].join("\n");
-}
-
-function oneLine(text: string): string {
-  return text.replaceAll("\n", "<br>");
+  return [heading, ...blocks.map(({ markdown }) => `- ${onOneLine(markdown)}`)].join("\n");
 }
