@@ -59,6 +59,18 @@ describe.each(ROUTES)("%s", (route) => {
     );
   });
 
+  test.each([
+    ["**Duration:** Three years.", "{--**Term:** Two--}{++**Duration:** Three++} years."],
+    ["**Term:** Up to two years.", "**Term:** {--Two--}{++Up to two++} years."],
+    ["The **Term:** Two years.", "{++The ++}**Term:** Two years."],
+    ["The Term: Two years.", "{++**The** ++}**Term:** Two years."],
+  ])("plain words that are written beside bold ones stay plain: %s", async (text, proposed) => {
+    const body = paragraph([run("Term:", "<w:b/>"), " Two years."]);
+    const document = await opened(body, {}, route);
+    await document.editBlock(await idOf(document, "Term"), text, PROPOSED);
+    expect(await markdownOf(document)).toEqual([proposed]);
+  });
+
   test("words are emphasised as in a text that reads the same, and lose no emphasis", async () => {
     const body = paragraph([
       "Pay “",

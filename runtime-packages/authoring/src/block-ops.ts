@@ -11,7 +11,7 @@ import type {
 } from "@kyr/docx-model/draft.ts";
 import type { BlockPath } from "./blocks.ts";
 import type { InlineRun } from "./edit-lines.ts";
-import type { WordHunk } from "./word-hunks.ts";
+import type { HunkRun, WordHunk } from "./word-hunks.ts";
 
 /** A block and the text that it had when it was read. An operation refuses to run once that differs. */
 export interface BlockAnchor {
@@ -103,10 +103,10 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     );
   }
 
-  function emphasisOf({ bold, italic, height }: InlineRun): RunFormatting {
+  function emphasisOf({ bold, italic, height }: HunkRun): RunFormatting {
     return {
-      ...(bold && { bold }),
-      ...(italic && { italic }),
+      ...(bold !== false && { bold }),
+      ...(italic !== false && { italic }),
       ...(height !== undefined && { verticalAlign: height }),
     };
   }

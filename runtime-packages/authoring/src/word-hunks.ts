@@ -10,10 +10,14 @@ export interface WordHunk {
   prefix: string;
   /** What the change replaces; empty for a pure insertion. */
   old: string;
-  segments: InlineRun[];
+  segments: HunkRun[];
   /** For a pure insertion: the word that it goes beside, and the text before that word. */
   anchor: { placement: "before" | "after"; head: string; word: string } | null;
 }
+
+/** New text in a paragraph. Null is plain, whatever it is put beside; what is false looks like its place. */
+export type HunkRun = Omit<InlineRun, "bold" | "italic"> &
+  Record<"bold" | "italic", boolean | null>;
 
 /** Token positions; the ends are exclusive. */
 interface Span {
@@ -73,7 +77,7 @@ function withText(runs: readonly InlineRun[], text: string): InlineRun[] {
 }
 
 /** The run, cut where its figures stand at another height. */
-function withHeights(run: InlineRun): InlineRun[] {
+function withHeights(run: HunkRun): HunkRun[] {
   return piecesByHeight(run.text).map((piece) => ({ ...run, ...piece }));
 }
 
@@ -255,11 +259,18 @@ function commonWeights(a: readonly string[], b: readonly string[]) {
   return common;
 }
 
-function runsWithin(runs: readonly InlineRun[], begin: number, end: number): InlineRun[] {
+/** The runs between two places. The plain words right beside emphasised ones are meant to be plain. */
+function runsWithin(runs: readonly InlineRun[], begin: number, end: number): HunkRun[] {
   let offset = 0;
-  return runs.flatMap((run) => {
+  return runs.flatMap((run, at) => {
     const text = run.text.slice(Math.max(0, begin - offset), Math.max(0, end - offset));
+    const beside = [
+      begin <= offset ? runs[at - 1] : undefined,
+      end >= offset + run.text.length ? runs[at + 1] : undefined,
+    ];
+    const emphasis = (key: "bold" | "italic") =>
+      run[key] || (beside.some((each) => each?.[key]) ? null : false);
     offset += run.text.length;
-    return text === "" ? [] : { ...run, text };
+    return text === "" ? [] : { ...run, text, bold: emphasis("bold"), italic: emphasis("italic") };
   });
 }
