@@ -6,6 +6,7 @@ import { allParagraphsOf } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import {
+  cached,
   child,
   descendants,
   elementsOf,
@@ -85,32 +86,65 @@ export function withoutRanges(
 export function withMovedBookmarks(before: PackageState, after: PackageState): PackageState {
   const paragraphs = allParagraphsOf(after);
   const left = new Set(paragraphs.map(({ key }) => key));
-  const gone = allParagraphsOf(before).filter(({ key }) => !left.has(key));
-  const bookmarks = gone.flatMap(wholeBookmarksOf);
-  if (bookmarks.length === 0) return after;
+  const gone = allParagraphsOf(before).filter(
+    (each) => !left.has(each.key) && wholeBookmarksOf(each).length > 0,
+  );
+  if (gone.length === 0) return after;
   const part = mainPartOf(after);
   const extents = extentsIn(elementsOf(partXml(after, part)));
-  const places = Map.groupBy(paragraphs, styledTextOf);
-  return bookmarks.reduce((state, { range, styledText, start, end }) => {
+  const isEmpty = (range: string) => {
     const rest = extents.get(range);
-    const [place, ...others] = places.get(styledText) ?? [];
-    if (!rest || rest.end > rest.begin || !place || others.length > 0) return state;
-    return updateElement(withoutRanges(state, part, new Set([range])), place.key, (paragraph) => {
+    return rest !== undefined && rest.begin === rest.end;
+  };
+  return gone.reduce((state, old) => {
+    const bookmarks = wholeBookmarksOf(old).filter(({ range }) => isEmpty(range));
+    const place = bookmarks.length > 0 && movedParagraph(old, paragraphs);
+    if (!place) return state;
+    const ranges = new Set(bookmarks.map(({ range }) => range));
+    return updateElement(withoutRanges(state, part, ranges), place.key, (paragraph) => {
       const properties = child(paragraph, "w:pPr");
-      const content = paragraph.children.filter((each) => each !== properties);
-      return withChildren(paragraph, [...(properties ? [properties] : []), start, ...content, end]);
+      return withChildren(paragraph, [
+        ...(properties ? [properties] : []),
+        ...bookmarks.map(({ start }) => start),
+        ...paragraph.children.filter((each) => each !== properties),
+        ...bookmarks.map(({ end }) => end),
+      ]);
     });
   }, after);
 }
 
-function styledTextOf(paragraph: XmlElement): string {
-  return `${styleIdOf(paragraph)} ${plainTextOf(paragraph)}`;
+/** The part of their words that a moved paragraph and its old text share at least. */
+const LEAST_SHARED = 0.6;
+
+/**
+ * The paragraph that a removed one has become. Its words may differ: changes in the old text aren't moved with
+ * it, and the new text may have been edited since.
+ */
+function movedParagraph(
+  old: XmlElement,
+  paragraphs: readonly XmlElement[],
+): XmlElement | undefined {
+  const words = wordsOf(old);
+  let [most, found]: [number, XmlElement | undefined] = [LEAST_SHARED, undefined];
+  for (const each of paragraphs) {
+    if (styleIdOf(each) !== styleIdOf(old)) continue;
+    const others = wordsOf(each);
+    const shared = words.intersection(others).size;
+    const share = shared / (words.size + others.size - shared);
+    if (share === most) found = undefined;
+    if (share > most) [most, found] = [share, each];
+  }
+  return found;
 }
 
-/** The bookmarks that mark all the text of a paragraph. */
+const wordsOf = cached(
+  (paragraph: XmlElement): ReadonlySet<string> =>
+    new Set(plainTextOf(paragraph).match(/[\p{L}\p{N}]+/gu)),
+);
+
+/** The bookmarks that mark a paragraph. Those that programs make for references may not reach its end. */
 function wholeBookmarksOf(paragraph: XmlElement) {
-  const text = plainTextOf(paragraph);
-  if (text === "") return [];
+  const { length } = plainTextOf(paragraph);
   const markers = piecesOf(paragraph).filter(({ element }) =>
     element.name.startsWith("w:bookmark"),
   );
@@ -120,8 +154,8 @@ function wholeBookmarksOf(paragraph: XmlElement) {
     const end = markers.find(
       (one) => one.element !== start && rangeMarkedBy(one.element) === range,
     );
-    if (end?.begin !== text.length) return [];
-    return { range, styledText: styledTextOf(paragraph), start, end: end.element };
+    const isWhole = end?.begin === length || start.attributes["w:name"]?.startsWith("_");
+    return end && isWhole ? [{ range, start, end: end.element }] : [];
   });
 }
 

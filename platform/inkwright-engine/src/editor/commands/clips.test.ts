@@ -184,21 +184,34 @@ test.each<[string, EditorMode]>([
   expect(moved).toMatch(/"begin".*TOC.*"separate".*Rent.*Notice.*"end"/);
 });
 
-test("a bookmark follows its clause when its move is accepted, and stays when it is rejected", async () => {
-  const body = [paragraph(BOOKMARK), paragraph("next"), paragraph("last")];
+test.each<[string, string]>([
+  ["as it was", BOOKMARK],
+  [
+    "with a change of somebody else in it",
+    BOOKMARK.replace(
+      run("5.2"),
+      `${run("Rent is due after ")}${deleted("ten", ann(3))}${inserted("five", ann(4))}${run(" days")}`,
+    ),
+  ],
+  [
+    "with words behind the end of a reference's bookmark",
+    BOOKMARK.replace("clause", "_Ref1").replace("5.2", "Rent is due") + run(" after five days"),
+  ],
+])("a bookmark follows its clause when its move is accepted, %s", async (_, clause) => {
+  const body = [paragraph(clause), paragraph("Rent is low"), paragraph("last")];
+  const untouched = await open(docxOf(body));
   const { document, session, select, cut } = await sessionOn(body, undefined, "review");
-  const before = await markupOf(document);
   const clip = cut([0, 0], [1, 0]);
   select([2, 0]);
   session.run(pasteClip(clip));
   await decideAll(document, "accept");
-  expect(await textsOf(document)).toEqual(["next", "5.2", "last"]);
   expect(await markupOf(document)).toMatch(
-    /next.*<bookmarkStart [^>]*>.*5\.2.*<bookmarkEnd .*last/,
+    /low.*<bookmarkStart [^>]*>.*(5\.2|five).*<bookmarkEnd .*last/,
   );
   session.travel("undo");
   await decideAll(document, "reject");
-  expect(await markupOf(document)).toBe(before);
+  await decideAll(untouched, "reject");
+  expect(await markupOf(document)).toBe(await markupOf(untouched));
 });
 
 test("bookmarks move with both copies of their text box", async () => {
