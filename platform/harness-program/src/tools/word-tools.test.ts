@@ -992,6 +992,8 @@ test("advice names only what the agent has", async () => {
   );
 });
 
+const CITED = "The rent is low [1](lease%20%282%29.pdf#page=3&block=1a2b3c4d).";
+
 test.each([
   ["replace-text", { find: "rent", replacement: "fee" }, "stands in a.docx 2 times"],
   ["replace-text", { find: "garage", replacement: "shed" }, "doesn't stand in a paragraph"],
@@ -1003,6 +1005,10 @@ test.each([
   ["create-document", { path: "b.docx", text: "{#1} Pets" }, "shows an automatic number"],
   ["create-document", { path: "b.docx", text: "Pets[^1]" }, "no new notes can be written"],
   ["insert-block", { at: "end", text: "Pets[^1] are welcome" }, "no new notes can be written"],
+  ["create-document", { path: "b.docx", text: CITED }, "Name the source in words"],
+  ["insert-block", { at: "end", text: CITED }, "Name the source in words"],
+  ["replace-text", { find: "Pets", replacement: CITED }, "Name the source in words"],
+  ["reply-comment", { thread: 1, text: CITED }, "Name the source in words"],
   ["edit-block", { id: "00000000", text: "x" }, "no block has the id"],
   ["accept-revisions", {}, "not known to be yours"],
   ["create-document", { text: "x" }, "already exists"],

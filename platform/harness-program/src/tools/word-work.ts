@@ -78,6 +78,7 @@ export const WORD_WORK = {
     const options = { ...changeOptions(args), style: args.style };
     const { text: old, path } = resolveId(await document.elementsNow(), args.id);
     if (!NOTE_MARKER.test(old)) refuseNotes(args.text);
+    refuseLinks(args.text, old);
     const known = numbersKnown(name, args.seen);
     const written = args.text.trim() && (await withoutWhatReadAdds(document, { ...args, known }));
     const text = await inItsCharacters(document, withCharactersOf(old, written));
@@ -98,7 +99,7 @@ export const WORD_WORK = {
     { document, name }: NamedDocument,
     args: ChangeArguments & Place & { text: string },
   ) {
-    refuseNotes(args.text);
+    refuseNotes(refuseLinks(args.text));
     const above = args.after ? resolveId(await document.elementsNow(), args.after) : undefined;
     const result = await document.insertBlocks(
       await inItsCharacters(document, withSigns(withoutShownMarkup(args.text))),
@@ -131,6 +132,7 @@ export const WORD_WORK = {
   ) {
     refuseClauseMarkers(replacement);
     if (!NOTE_MARKER.test(find)) refuseNotes(replacement);
+    refuseLinks(replacement, find);
     if (hasEmphasis(replacement) && !hasEmphasis(find)) throw new Error(PLAIN_ONLY);
     const words = find.replace(SHOWN_BREAK, "\n");
     const isRaised = figuresOnTheLine(words) !== words;
@@ -175,7 +177,7 @@ export const WORD_WORK = {
     { thread, text, ...args }: ChangeArguments & { thread: number | string; text: string },
   ) {
     const wanted = /^\d+$/.test(String(thread)) ? Number(thread) : thread;
-    const reply = await document.replyToComment(wanted, text, changeOptions(args));
+    const reply = await document.replyToComment(wanted, refuseLinks(text), changeOptions(args));
     return `Replied as ${reply.author} to: ${onOneLine(reply.thread)}`;
   },
 
@@ -318,7 +320,7 @@ function openingNumber(number: string, isHeading: boolean): RegExp {
 
 /** The Markdown of new blocks. Throws if it holds the marker of a clause's number. */
 export function newMarkdown(text: string): string {
-  return withSigns(refuseClauseMarkers(refuseNotes(text)));
+  return withSigns(refuseClauseMarkers(refuseNotes(refuseLinks(text))));
 }
 
 /** Escapes the asterisks of "12 * 900 + 3 * 50", "900 €*" and "Mieter*innen", which are no emphasis. */
@@ -358,6 +360,18 @@ function refuseNotes(text: string): string {
   if (!marker) return text;
   throw new Error(
     `${marker} shows a note, and no new notes can be written, so nothing was changed. Leave it out, and tell the person.`,
+  );
+}
+
+/** A Markdown link to a cited passage or an address. */
+const LINK = /\[[^[\]\n]*\]\((?:https?:|mailto:|[^\s()]*#page=)[^\s()]*\)/;
+
+/** Word would show such a link as it is written. The text that is replaced may have it already. */
+function refuseLinks(text: string, old = ""): string {
+  const [link] = (!LINK.test(old) && LINK.exec(text)) || [];
+  if (!link) return text;
+  throw new Error(
+    `${link} would show as it is written, so nothing was changed. Name the source in words, such as (lease.pdf, page 3), or write the plain address.`,
   );
 }
 

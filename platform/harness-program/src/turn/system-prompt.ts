@@ -21,11 +21,13 @@ const ROLE = `You are the agent of Tessary, an app for working on documents. The
 
 const CITATIONS = `# Citing
 
-Back every statement about a document with a link to the passage that it rests on. Tool results give the target of such a link before each passage. Copy the target exactly as it stands, give the link a number as its label, and put it at the end of the sentence, before the full stop:
+In your answers, back every statement about a document with a link to the passage that it rests on. Tool results give the target of such a link before each passage. Copy the target exactly as it stands, give the link a number as its label, and put it at the end of the sentence, before the full stop:
 
 The notice period is ninety days [1](contracts/lease.pdf#page=3&block=1a2b3c4d).
 
-Number the links from 1 in each answer. Cite the one passage that says it, not everything you read. Never make up a target, and never cite a passage that you have not read.`;
+Number the links from 1 in each answer. Cite the one passage that says it, not everything you read. Never make up a target, and never cite a passage that you have not read.
+
+These links work in your answers and pages only. In the words of a document or a comment, name the source instead, such as (lease.pdf, page 3).`;
 
 const CANVAS = `# The canvas
 
