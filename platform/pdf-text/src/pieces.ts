@@ -25,7 +25,7 @@ export interface Piece {
   bounds: Bounds;
   entry?: DrawnText["entry"];
   /** What it was made of, from the left. The texts make up its own. */
-  parts?: readonly Piece[];
+  parts?: readonly Piece[] | undefined;
 }
 
 /** The pieces that share a baseline, from left to right. */
@@ -60,7 +60,8 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
     if (runs.some(isRightToLeft)) return merged(runs, text);
     const parts = trimmed(runs);
     const piece = merged(parts, text);
-    if (parts.length > 1 && !areMonospacedWords(parts, texts)) piece.parts = parts;
+    const isMarked = parts.some(({ isStruck, seen }) => isStruck || seen !== undefined);
+    if (parts.length > 1 && (isMarked || !areMonospacedWords(parts, texts))) piece.parts = parts;
     return piece;
   });
   for (const piece of pieces) if (piece.entry) piece.baseline = labelBaseline(piece, pieces);
@@ -144,7 +145,7 @@ export function joined(pieces: readonly Piece[]): Piece {
 export function merged(parts: readonly Piece[], text: string): Piece {
   const main = parts.reduce((a, b) => (b.right - b.left > a.right - a.left ? b : a));
   const piece = { ...main, text: text.trim() };
-  if (parts.length > 1) piece.seen = undefined;
+  if (parts.length > 1) piece.seen = piece.parts = undefined;
   for (const { left, right, size, first, last, bounds } of parts) {
     if (size < 1.5 * main.size) piece.size = Math.max(piece.size, size);
     piece.left = Math.min(piece.left, left);

@@ -1,4 +1,10 @@
-import { PDFDocument, type PDFPage, StandardFonts } from "@cantoo/pdf-lib";
+import {
+  beginMarkedContent,
+  endMarkedContent,
+  PDFDocument,
+  type PDFPage,
+  StandardFonts,
+} from "@cantoo/pdf-lib";
 import { expect, test } from "vitest";
 import { readPages } from "./document-text.ts";
 import { withPdf } from "./open-pdf.ts";
@@ -91,5 +97,54 @@ test("a table keeps its columns where an amount is struck out beside the one in 
     "Basic fee | ~~1,200~~ 1,350 | monthly",
     "Support | 240 | monthly",
     "Archive | 60 | yearly",
+  ]);
+});
+
+test("an amount with words below it in its cell stays struck out, or keeps the number of its note", async () => {
+  const pdf = await PDFDocument.create();
+  const font = await pdf.embedFont(StandardFonts.Helvetica);
+  const page = pdf.addPage([595, 842]);
+  const rows = [
+    ["Room", "Low season", "High season"],
+    ["Single", "€90", "€120"],
+    ["Double", "€130", "€170"],
+  ];
+  for (const [row, cells] of rows.entries()) {
+    for (const [column, text] of cells.entries()) {
+      const [x, y] = [LEFT + 120 * column, BASE - 30 * row];
+      const end = x + font.widthOfTextAtSize(text, SIZE);
+      page.drawText(text, { x, y, size: SIZE, font });
+      if (text === "€90") page.drawText("1", { x: end, y: y + 4, size: 6, font });
+      if (text === "€120")
+        page.drawLine({ start: { x, y: y + 3 }, end: { x: end, y: y + 3 }, thickness: 0.5 });
+      if (text.startsWith("€")) page.drawText("per night", { x, y: y - 12, size: SIZE, font });
+    }
+  }
+  const [content] = await withPdf(await pdf.save(), readPages);
+  expect(content!.blocks.map(({ text, shown = text }) => shown)).toEqual([
+    "Room | Low season | High season",
+    "Single | €90¹ per night | ~~€120~~ per night",
+    "Double | €130 per night | €170 per night",
+  ]);
+});
+
+test("only the words that a line crosses are struck out in a typewriter's font", async () => {
+  const pdf = await PDFDocument.create();
+  const font = await pdf.embedFont(StandardFonts.Courier);
+  const page = pdf.addPage([595, 842]);
+  let x = LEFT;
+  for (const text of ["The notice period is", "three weeks", "six months from today."]) {
+    page.pushOperators(beginMarkedContent("Span"));
+    page.drawText(text, { x, y: BASE, size: SIZE, font });
+    page.pushOperators(endMarkedContent());
+    const end = x + font.widthOfTextAtSize(text, SIZE);
+    // Browsers round the ends of their lines.
+    const [start, stop] = [x, end + 0.1].map((x) => ({ x, y: BASE + 3 }));
+    if (text === "three weeks") page.drawLine({ start: start!, end: stop!, thickness: 0.5 });
+    x = end + font.widthOfTextAtSize(" ", SIZE);
+  }
+  const [content] = await withPdf(await pdf.save(), readPages);
+  expect(content!.blocks.map(({ shown }) => shown)).toEqual([
+    "The notice period is ~~three weeks~~ six months from today.",
   ]);
 });

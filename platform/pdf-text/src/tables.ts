@@ -7,7 +7,7 @@ import {
   isSignBefore,
   isYearOrDate,
 } from "./amounts.ts";
-import { rowText, textOfPieces } from "./block-text.ts";
+import { rowText, shownText, textOfPieces } from "./block-text.ts";
 import { withCellsApart } from "./cell-edges.ts";
 import { overlap } from "./cells.ts";
 import {
@@ -57,9 +57,7 @@ export function tableRows(
     const [lines, ...others] = row;
     if (others.length > 0 || lines!.length === 1)
       return withSigns(row.flatMap(withFigureJoined).flatMap(cutAtFigures));
-    return isLabelBelow(lines!, stacks[index - 1])
-      ? [merged(lines!, textOfPieces(lines!))]
-      : PARAGRAPH;
+    return isLabelBelow(lines!, stacks[index - 1]) ? [onOneLine(lines!)] : PARAGRAPH;
   });
   const found: (TableRow | undefined)[] = rows.map(() => undefined);
   for (const { start, end } of stretchesOf(rows)) {
@@ -85,7 +83,15 @@ function withFigureJoined(lines: readonly Piece[]): readonly Piece[] {
     lines.filter(isAmount).length === 1 &&
     lines.filter((line) => hasFigures([line])).length === 1 &&
     lines.every(({ baseline }, at) => at === 0 || baseline > lines[at - 1]!.baseline);
-  return isOne ? [merged(lines, textOfPieces(lines))] : lines;
+  return isOne ? [onOneLine(lines)] : lines;
+}
+
+/** Lines as one piece, with all that a person sees in each: figures may be raised, or struck out. */
+function onOneLine(lines: readonly Piece[]): Piece {
+  const text = textOfPieces(lines);
+  const seen = shownText(lines, text);
+  const isPlain = seen === text;
+  return { ...merged(lines, text), isStruck: undefined, seen: isPlain ? undefined : seen };
 }
 
 /** Amounts and years are cells of their own, however close they stand to what is before them. */
