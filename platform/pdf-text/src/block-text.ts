@@ -5,6 +5,8 @@ import { seenText } from "./seen-text.ts";
 /** Chinese and Japanese use no spaces, so none is inserted at a line break. */
 const UNSPACED = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]`;
 const SEAMLESS_LINE_END = new RegExp(`\n(?<=${UNSPACED}\n)(?=${UNSPACED})|\u00AD\n?`, "gu");
+/** What stands from place 16 on in the fonts of TeX. Where these are pictures, nothing else tells what they show. */
+const TEX_LETTERS = "“ ” „ « » – —   ı ȷ ff fi fl ffi ffl".split(" ");
 /** White space that isn't a single space. */
 const OTHER_SPACE = /\s{2,}|[^\S ]/gu;
 
@@ -25,10 +27,18 @@ export function textOfPieces(
 
 /** The text of pieces as a person sees it. `plain` is their text without that. */
 export function shownText(pieces: readonly Piece[], plain = textOfPieces(pieces)): string {
-  if (pieces.every((piece) => seenText(piece) === piece.text)) return withReadableBoxes(plain);
+  if (pieces.every((piece) => seenText(piece) === piece.text))
+    return withReadableBoxes(withTexLetters(plain));
   // Struck-out words that follow each other are struck out as one.
   const text = textOfPieces(pieces, seenText).replace(/(?<=\S)~~(\s?)~~(?=\S)/g, "$1");
-  return withReadableBoxes(text);
+  return withReadableBoxes(withTexLetters(text));
+}
+
+/** The text with dashes and ligatures in place of control characters, as "2–900". Other fonts have lower ones, too. */
+function withTexLetters(text: string): string {
+  const codes = Array.from(text.matchAll(/\p{Cc}/gu), ([letter]) => letter.charCodeAt(0) - 16);
+  if (!codes.every((code) => code in TEX_LETTERS)) return text;
+  return text.replace(/\p{Cc}/gu, (letter) => TEX_LETTERS[letter.charCodeAt(0) - 16]!);
 }
 
 /** The cells of a table's row as a person sees them, with a "|" between them, also around an empty one. */

@@ -23,6 +23,7 @@ test.each<[string, ...Run[]]>([
   ["2¹⁵ bytes in 10⁻³ s", ["2"], ["15 ", 8, 4], ["bytes in 10"], ["-3 ", 8, 4], ["s"]],
   ["¹ Before tax.", ["1 ", 6, 3], ["Before tax.", 8]],
   ["H₂O", ["H"], ["2", 8, -1], ["O"]],
+  ["2–900 fish", ["2\x15900 \x1csh"]],
   ["On the 1st day", ["On the 1"], ["st ", 7, 4], ["day"]],
 ])("a person sees %s", (seen, ...runs) => {
   const text = runs.map(([text]) => text).join("");
