@@ -914,6 +914,13 @@ test("a new list below a text is no part of another one", async () => {
   for (const { properties } of added) expect(properties).toContain('<w:ilvl w:val="0"/>');
 });
 
+test("a new numbered list may have bulleted points", async () => {
+  const document = await opened([blank]);
+  await document.insertBlocks("1. Fees\n   - Travel\n   - Meals\n2. Notice", { at: "end" });
+  const texts = (await paragraphsOf(document)).map(({ text }) => text);
+  expect(texts).toEqual(["", "1 Fees", "Travel", "Meals", "2 Notice"]);
+});
+
 test("several clauses before the first typed one look like it, too", async () => {
   const document = await opened([clause("1. Work"), clause("2. Pay")]);
   await document.insertBlocks("1. Law\n2. Tax", { before: await idOf(document, "Work") });

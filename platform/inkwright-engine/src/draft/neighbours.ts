@@ -10,7 +10,7 @@ import type {
   WrittenBlock,
 } from "./types.ts";
 
-/** A block that is to be inserted at a position, and what was written before and after it. */
+/** A block that is to be inserted at a position, and what was written before it, and after it and its points. */
 export interface WrittenPlace {
   container: Container;
   index: number;

@@ -11,11 +11,22 @@ export function insertWritten(
 ): void {
   let numbers = known;
   for (const [offset, block] of blocks.entries()) {
-    const [previous, next] = [blocks[offset - 1], blocks[offset + 1]];
+    const previous = blocks[offset - 1];
+    const next = nextBeside(blocks, offset);
     const index = at + offset;
     const written = insertBlock({ container, index, block, previous, next, known: numbers });
     numbers = numbers.toSpliced(index, 0, written);
   }
+}
+
+/** The next block that is no bulleted point of this one. */
+function nextBeside(blocks: readonly WrittenBlock[], index: number): WrittenBlock | undefined {
+  const level = blocks[index]!.list?.level ?? 0;
+  const isPoint = (list: WrittenBlock["list"] = null) =>
+    list?.kind === "bullet" && list.level > level;
+  let next = index + 1;
+  while (isPoint(blocks[next]?.list)) next++;
+  return blocks[next];
 }
 
 /** Returns the number that was written where the block has got an automatic one. */
