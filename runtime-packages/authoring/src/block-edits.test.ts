@@ -63,6 +63,7 @@ describe.each(ROUTES)("%s", (route) => {
     ["**Duration:** Three years.", "{--**Term:** Two--}{++**Duration:** Three++} years."],
     ["**Term:** Up to two years.", "**Term:** {--Two--}{++Up to two++} years."],
     ["The **Term:** Two years.", "{++The ++}**Term:** Two years."],
+    ["**Term** or **Time:** Two years.", "{--**Term:**--}{++**Term** or **Time:**++} Two years."],
     ["The Term: Two years.", "{++**The** ++}**Term:** Two years."],
   ])("plain words that are written beside bold ones stay plain: %s", async (text, proposed) => {
     const body = paragraph([run("Term:", "<w:b/>"), " Two years."]);

@@ -263,14 +263,15 @@ function commonWeights(a: readonly string[], b: readonly string[]) {
 function runsWithin(runs: readonly InlineRun[], begin: number, end: number): HunkRun[] {
   let offset = 0;
   return runs.flatMap((run, at) => {
-    const text = run.text.slice(Math.max(0, begin - offset), Math.max(0, end - offset));
+    const [from, to] = [Math.max(0, begin - offset), Math.max(0, end - offset)];
+    offset += run.text.length;
+    const text = run.text.slice(from, to);
     const beside = [
-      begin <= offset ? runs[at - 1] : undefined,
-      end >= offset + run.text.length ? runs[at + 1] : undefined,
+      run.text.slice(0, from).trim() === "" ? runs[at - 1] : undefined,
+      run.text.slice(to).trim() === "" ? runs[at + 1] : undefined,
     ];
     const emphasis = (key: "bold" | "italic") =>
       run[key] || (beside.some((each) => each?.[key]) ? null : false);
-    offset += run.text.length;
     return text === "" ? [] : { ...run, text, bold: emphasis("bold"), italic: emphasis("italic") };
   });
 }
