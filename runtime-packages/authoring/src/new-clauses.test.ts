@@ -21,6 +21,12 @@ function numbering(...levels: [format: string, label: string][]): string {
   return `<w:abstractNum w:abstractNumId="1">${definitions.join("")}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>`;
 }
 
+/** The same as the list with another id. */
+function numberingOf(id: string, ...levels: [format: string, label: string][]): string {
+  const ids = /(abstractNumId|w:numId|abstractNumId w:val)="1"/g;
+  return numbering(...levels).replace(ids, `$1="${id}"`);
+}
+
 const style = (id: string, level: number, properties = "") =>
   `<w:style w:type="paragraph" w:styleId="${id}"><w:name w:val="${id}"/><w:pPr>${properties}<w:outlineLvl w:val="${level - 1}"/></w:pPr></w:style>`;
 const styled = (id: string) => `<w:pStyle w:val="${id}"/>`;
@@ -34,12 +40,7 @@ const HEADING_LOOK = '<w:keepNext/><w:spacing w:before="240"/>';
 /** As some programs write it, each list below a heading has a definition of its own. */
 const LISTS_BELOW_HEADINGS = [
   numbering(["decimal", "%1."]),
-  ...["2", "3"].map((id) =>
-    numbering(["decimal", "%1)"], ["lowerLetter", "(%2)"]).replace(
-      /(abstractNumId|w:numId|abstractNumId w:val)="1"/g,
-      `$1="${id}"`,
-    ),
-  ),
+  ...["2", "3"].map((id) => numberingOf(id, ["decimal", "%1)"], ["lowerLetter", "(%2)"])),
 ].join("");
 
 const CONTRACTS = {
@@ -895,6 +896,40 @@ test("a new title has as many lines as it is written in", async () => {
   const titles = (await textsOf(document)).filter((text) => text.startsWith("§"));
   expect(titles).toEqual(["§ 1\nWork", "§ 2\nPay", "§ 3"]);
 });
+
+test.each<[string, heading: (number: number, text: string) => string]>([
+  ["typed", (number, text) => paragraph(`${number}. ${text}`, styled("H1"))],
+  ["bold", (number, text) => paragraph([run(`${number}. ${text}`, "<w:b/>")])],
+  ["automatic", (_, text) => paragraph(text, styled("Art"))],
+])(
+  "short items between %s headings with the same numbers stay in their lists",
+  async (_, heading) => {
+    const body = [heading(1, "Safety"), listItem("Gloves", 2), heading(2, "Parts")].concat([
+      listItem("Motor", 3),
+      listItem("Screws", 3, 1),
+      listItem("Bolts", 3, 1),
+      heading(3, "Service"),
+    ]);
+    const lists = ["1", "2", "3"].map((id) =>
+      numberingOf(id, ["decimal", "%1."], ["decimal", "%2."]),
+    );
+    const styles = style("H1", 1) + style("Art", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>');
+    const parts = { numbering: lists.join(""), styles };
+    for (const [above, written, peer] of [
+      ["Gloves", "2. Boots", "Gloves"],
+      ["Motor", "1. Oil", "Screws"],
+      ["Screws", "2. Clips", "Screws"],
+      ["Bolts", "3. Nuts", "Bolts"],
+    ] as const) {
+      const document = await opened(body, parts);
+      await document.insertBlocks(written, { after: await idOf(document, above) });
+      const now = await paragraphsOf(document);
+      const { properties } = now.find(({ text }) => text.endsWith(peer))!;
+      const at = now.findIndex(({ text }) => text.endsWith(above)) + 1;
+      expect(now[at]).toEqual({ text: written.replace(".", ""), properties });
+    }
+  },
+);
 
 test("an item between two others isn't spaced like the last of the list", async () => {
   const last = item("Pay").replace("</w:numPr>", '</w:numPr><w:spacing w:after="240"/>');

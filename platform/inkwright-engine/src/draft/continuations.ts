@@ -106,12 +106,10 @@ function continuationIn(
   const ofLevel = possible.filter(({ depth }) => depth === level);
   const words = wordsIn(text);
   const look = lookOf(state);
-  // Below the heading "1. Rent", the item "1. It is low." is that of another list.
-  const isSentenceOfList = level !== undefined && isRunningText(text);
   const isHeading = (block: XmlElement) =>
     (headingLevelOf(look.styles, block) !== null || isTitle(look, block)) &&
     !isRunningText(textOf(block));
-  const found = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
+  const fitting = (level ? ofLevel : [...ofLevel, ...possible]).flatMap(
     ({ number, depth, ...place }) => {
       const written = level ? number.replace(/.*[^\p{L}\p{N}](?=.)/su, "") : number;
       const parts = wordsIn(written);
@@ -119,7 +117,6 @@ function continuationIn(
       const opening = openingOf(text, written, parts, place.typed);
       if (opening === 0) return [];
       const peer = blocksOf(container)[place.from]!;
-      if (isSentenceOfList && place.typed && isHeading(peer)) return [];
       // "3 days" has no number, and "12 High Street" only where "11 Costs" has one.
       const isBare = parts.length === 1 && !new RegExp(SIGN, "u").test(text.slice(0, opening));
       const areTitles = [text, textOf(peer)].every((each) => !isRunningText(each));
@@ -131,9 +128,33 @@ function continuationIn(
       return difference < 2 || isLoose ? { difference, place: { ...place, opening } } : [];
     },
   );
+  const blocks = blocksOf(container);
+  const itemAt = (index: number) => {
+    const block = blocks[index];
+    return block?.name === "w:p" && !isHeading(block) ? listReaderOf(state)(block) : null;
+  };
+  const listBegin = blocks.findLastIndex((_, index) => index < at && !itemAt(index)) + 1;
+  const isOfListBeside = ({ from }: Continuation) =>
+    from >= listBegin && from <= at && itemAt(from) !== null;
+  const joinsList = fitting.some(({ place }) => isOfListBeside(place));
+  // Below the heading "1. Rent", the item "1. It is low." is that of another list, and "3. Keys" that of the
+  // list beside it, even if a heading has the same number.
+  const isNoHeading = ({ from, replaces }: Continuation) =>
+    level !== undefined && (isRunningText(text) || joinsList || (replaces && from < at));
+  const found = fitting.filter(
+    ({ place }) => !(isNoHeading(place) && isHeading(blocks[place.from]!)),
+  );
   // "3.", "3)" and "(3)" may all come next, but one of them is written so.
   const least = Math.min(...found.map(({ difference }) => difference));
-  const [first, ...others] = found.flatMap((each) => (each.difference === least ? each.place : []));
+  // Above the first part of "1. Motor", "1. Oil" is another part, and no motor that takes the others away.
+  const partLevel = itemAt(at)?.level ?? 0;
+  const rankOf = (each: Continuation) => {
+    if (level === undefined || !isOfListBeside(each)) return 0;
+    return (each.level ?? itemAt(each.from)!.level) < partLevel ? 1 : 2;
+  };
+  const [first, ...others] = found
+    .flatMap((each) => (each.difference === least ? each.place : []))
+    .toSorted((one, other) => rankOf(other) - rankOf(one));
   if (!first) return level === undefined ? typedLikeAnother(state, container, at, text) : null;
   // Where both the clauses and their points are 1, 2 and 3, a title is a clause, and a sentence a point.
   const peerOf = ({ from }: Continuation) => blocksOf(container)[from]!;
@@ -141,7 +162,9 @@ function continuationIn(
   const isAlike = (each: Continuation) =>
     each.level === null && isRunningText(textOf(peerOf(each))) === isRunningText(text);
   const isOfLevels = listOf(first) !== undefined && !isAlike(first);
-  const other = others.find((each) => listOf(each) === listOf(first) && isAlike(each));
+  const other = others.find(
+    (each) => rankOf(each) === rankOf(first) && listOf(each) === listOf(first) && isAlike(each),
+  );
   const place = (isOfLevels && other) || first;
   const isOfAnother = [first, ...others].every(({ replaces }) => replaces);
   if (isOfAnother && REFERENCE_TO_POINT.test(text) && isRunningText(text)) return null;
