@@ -931,6 +931,24 @@ test.each<[string, heading: (number: number, text: string) => string]>([
   },
 );
 
+test.each(["Rubbish", "paper"])(
+  "below %j, a point inside a numbered item needs no indentation",
+  async (above) => {
+    const levels = numbering(["decimal", "%1."], ["bullet", "•"], ["bullet", "o"]);
+    const body = [item("Rubbish"), item("paper", 1), item("Garden")];
+    const document = await opened(body, { numbering: levels });
+    await document.insertBlocks("- glass\n  - green\n- metal", {
+      after: await idOf(document, above),
+    });
+    const now = await paragraphsOf(document);
+    const at = now.findIndex(({ text }) => text.endsWith(above)) + 1;
+    const depths = now.map(({ properties }) => /ilvl w:val="(\d)/.exec(properties)![1]);
+    expect(now.slice(at, at + 3).map(({ text }) => text)).toEqual(["glass", "green", "metal"]);
+    expect(depths.slice(at, at + 3)).toEqual(["1", "2", "1"]);
+    expect(now.at(-1)!.text).toBe("2 Garden");
+  },
+);
+
 test("an item between two others isn't spaced like the last of the list", async () => {
   const last = item("Pay").replace("</w:numPr>", '</w:numPr><w:spacing w:after="240"/>');
   const document = await opened([item("Work"), last], { numbering: NUMBERING });

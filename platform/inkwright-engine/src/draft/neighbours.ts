@@ -130,11 +130,22 @@ function modelForHeading(place: WrittenPlace, level: number, found: Model | null
   return nearest(place, isPeer) ?? (continued ? found : null) ?? modelForTitle(place);
 }
 
+/** The level of a point beside another: one inside a numbered item may be written without its indentation. */
+function levelBeside({ container, index, previous }: WrittenPlace, from: number, level: number) {
+  const listAt = (at: number) => paragraphAt(container, at)?.list();
+  const above = listAt(index - 1);
+  if (above && previous?.list?.kind === "bullet") return above.level + level - previous.list.level;
+  const outer = Array.from({ length: index }, (_, at) => listAt(at)).findLast(
+    (list) => list && list.level <= level,
+  );
+  return outer?.kind === "bullet" ? level : listAt(from)!.level;
+}
+
 function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
   const { container, index, block } = place;
   const beside = [index - 1, index];
   const from = beside.find((at) => paragraphAt(container, at)?.list()?.kind === "bullet");
-  if (from !== undefined) return like(from, { level });
+  if (from !== undefined) return like(from, { level: levelBeside(place, from, level) });
   const typed = container.continuationAt(index, `- ${textOf(block)}`);
   const isPeer = (paragraph: Paragraph) => {
     const list = paragraph.list();
