@@ -97,11 +97,9 @@ export function withProperty(
   if (isSameXml(child(properties, name), property)) return properties;
   const children = elementsOf(without(properties, name));
   const rank = rankIn(properties.name, name);
-  const next = children.findIndex((each) => rankIn(properties.name, each.name) > rank);
-  return withChildren(
-    properties,
-    children.toSpliced(next < 0 ? children.length : next, 0, property),
-  );
+  // Some programs write a section's properties first, before the paragraph's style.
+  const last = children.findLastIndex((each) => rankIn(properties.name, each.name) <= rank);
+  return withChildren(properties, children.toSpliced(last + 1, 0, property));
 }
 
 /** The children of the property element `name` in the schema's order. */

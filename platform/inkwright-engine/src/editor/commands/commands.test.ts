@@ -574,3 +574,11 @@ test("new margins leave the room for binding", async () => {
   session.run(setUpPage({ left: 720 }));
   expect(await markupOf(document)).toMatch(/gutter="567".* left="720"/);
 });
+
+test("a property follows the style, also where a section's properties precede it", async () => {
+  const properties = '<w:sectPr/><w:pStyle w:val="Normal"/>';
+  const { document, session, at } = await sessionOn(docxOf([paragraph("a", properties)]));
+  session.select(caretAt(at("a", 0).key, 0));
+  LAYOUT_ACTIONS["layout.align-center"]!.run!({ session } as ActionContext);
+  expect(await markupOf(document)).toMatch(/<pStyle val="Normal"\/><jc val="center"\/>/);
+});
