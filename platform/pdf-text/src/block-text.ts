@@ -45,5 +45,10 @@ function withTexLetters(text: string): string {
 export function rowText(cells: readonly (readonly Piece[])[]): string {
   // Timetables have upright lines of their own, where a train doesn't stop.
   const texts = cells.map((pieces) => shownText(pieces).replace(/^\|$/, "│"));
+  return withBorders(texts);
+}
+
+/** Texts side by side with a "|" between them, also around an empty one. */
+export function withBorders(texts: readonly string[]): string {
   return texts.join(" | ").replace(OTHER_SPACE, " ").trim();
 }

@@ -12,7 +12,7 @@ import { rowsOf, stacksOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { withStrikes } from "./struck-out.ts";
 import { withSubstitutesInPlace } from "./substituted-letters.ts";
-import { type TableRow, tableRows } from "./tables.ts";
+import { type Edges, type TableRow, tableRows } from "./tables.ts";
 import { withObjectsApart } from "./text-places.ts";
 import { withTickBoxes } from "./tick-boxes.ts";
 import { bandsOf } from "./wrapped-rows.ts";
@@ -25,6 +25,8 @@ export interface TextBlock {
   shown?: string;
   /** What stands above the columns of a table's row, in the same form; empty if nothing does. */
   columns?: string;
+  /** Those of the columns, if the block is a table's row. */
+  edges?: readonly Edges[];
   bounds: Bounds;
 }
 
@@ -70,7 +72,7 @@ function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock
   return {
     text,
     ...(shown !== text && { shown }),
-    ...(row && { columns: row.headings }),
+    ...(row && { columns: row.headings, edges: row.edges }),
     bounds: rounded(pieces.map(({ bounds }) => bounds).reduce(around)),
   };
 }

@@ -1,4 +1,6 @@
+import { withBorders } from "./block-text.ts";
 import type { TextBlock } from "./blocks.ts";
+import type { Edges } from "./tables.ts";
 
 /** A table goes on if only so many blocks, such as page numbers, lie between its parts and the pages' edges. */
 const MAX_BLOCKS_BETWEEN = 3;
@@ -21,8 +23,33 @@ export function withEarlierHeadings(
   const isInside = (block: TextBlock, at: number) => at >= start && at < end && isRow(block);
   const rows = blocks.filter(isInside);
   const earlier = before.filter((block) => block.columns === columns);
-  if (blocks[start]!.columns || rows.length === 0 || !areAlike(rows, earlier)) return blocks;
-  return blocks.map((block, at) => (isInside(block, at) ? { ...block, columns } : block));
+  if (blocks[start]!.columns || rows.length === 0 || !areAsWide(rows, earlier)) return blocks;
+  const edges = earlier[0]!.edges!;
+  const places = placesAmong(rows[0]!.edges!, edges);
+  if (!places) return blocks;
+  return blocks.map((block, at) => {
+    if (!isInside(block, at)) return block;
+    if (places.length === edges.length) return { ...block, columns };
+    const cells = block.shown?.split(BORDER) ?? [];
+    if (cells.length !== places.length) return block;
+    const all = edges.map((_, place) => cells[places.indexOf(place)] ?? "");
+    return { ...block, shown: withBorders(all), columns, edges };
+  });
+}
+
+/**
+ * Which of the other columns these are: all, or most, as a page may leave some empty. Nothing if one is aligned with
+ * none of them.
+ */
+function placesAmong(own: readonly Edges[], others: readonly Edges[]): number[] | undefined {
+  if (own.length === others.length) return [...others.keys()];
+  if (own.length <= others.length / 2) return undefined;
+  const places = own.map(({ left, right }) =>
+    others.findIndex(
+      (one) => Math.abs(one.left - left) < TOLERANCE || Math.abs(one.right - right) < TOLERANCE,
+    ),
+  );
+  return places.every((place, at) => place > (places[at - 1] ?? -1)) ? places : undefined;
 }
 
 /**
@@ -58,16 +85,12 @@ function endOfTable(blocks: readonly TextBlock[], start: number): number {
   }
 }
 
-/** Whether both have as many columns and the same width. */
-function areAlike(rows: readonly TextBlock[], others: readonly TextBlock[]): boolean {
+function areAsWide(rows: readonly TextBlock[], others: readonly TextBlock[]): boolean {
   const [one, other] = [rows, others].map((blocks) => ({
-    borders: blocks[0]!.shown?.split(BORDER).length,
     left: blocks.reduce((least, { bounds }) => Math.min(least, bounds.x), Infinity),
     right: blocks.reduce((most, { bounds }) => Math.max(most, bounds.x + bounds.width), 0),
   }));
   return (
-    one!.borders === other!.borders &&
-    Math.abs(one!.left - other!.left) < TOLERANCE &&
-    Math.abs(one!.right - other!.right) < TOLERANCE
+    Math.abs(one!.left - other!.left) < TOLERANCE && Math.abs(one!.right - other!.right) < TOLERANCE
   );
 }

@@ -37,7 +37,11 @@ async function readEach(document: PDFDocumentProxy, isUnread: Judge): Promise<Pa
     const before = contents.at(-1)?.blocks ?? [];
     contents.push({ blocks: withEarlierHeadings(blocks, before), lacksText });
   }
-  return contents;
+  // Only the next page's table needs to know where the columns are.
+  return contents.map(({ blocks, lacksText }) => ({
+    blocks: blocks.map(({ edges, ...block }) => block),
+    lacksText,
+  }));
 }
 
 const MISSING_PAGE: PageContent = { blocks: [], lacksText: true };

@@ -107,6 +107,31 @@ test("a table that goes on on the next page keeps its headings also below a titl
   expect(next!.blocks.map((block) => block.columns)).toEqual(columns);
 });
 
+test("a page on which a column is empty keeps the other figures below their headings", async () => {
+  const row = (y: number, ...cells: string[]) =>
+    cells.flatMap((text, at) => (text ? { text, x: 72 + 110 * at, y } : []));
+  const pages = [
+    [
+      ...row(700, "Details", "Paid out", "Paid in", "Balance"),
+      ...row(716, "Rent", "1,200", "", "9,100"),
+    ],
+    [...row(60, "Wages", "1,300", "", "7,800"), ...row(76, "Gas", "1,100", "", "6,700")],
+    [...row(60, "Refund", "", "1,700", "8,400"), ...row(76, "Sale", "", "1,900", "9,300")],
+    [...row(60, "Fee", "1,400", "", "8,900"), ...row(76, "Sale", "", "1,600", "9,500")],
+  ];
+  const [, ...next] = await withPdf(await samplePdf(pages), readPages);
+  const columns = "Details | Paid out | Paid in | Balance";
+  const blocks = next.flatMap((page) => page.blocks);
+  expect(blocks.map((block) => [block.shown, block.columns])).toEqual([
+    ["Wages | 1,300 | | 7,800", columns],
+    ["Gas | 1,100 | | 6,700", columns],
+    ["Refund | | 1,700 | 8,400", columns],
+    ["Sale | | 1,900 | 9,300", columns],
+    ["Fee | 1,400 | | 8,900", columns],
+    ["Sale | | 1,600 | 9,500", columns],
+  ]);
+});
+
 test("the rest of a row that goes on below the headings of the next page is none of them", async () => {
   const row = (y: number, ...cells: string[]) =>
     cells.flatMap((text, at) => (text ? { text, x: 72 + 110 * at, y } : []));

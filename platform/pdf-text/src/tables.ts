@@ -29,6 +29,14 @@ export interface TableRow {
   cells: Cells;
   /** What stands above its columns, in the form of a row; empty if nothing does. */
   headings: string;
+  /** Those of its table's columns, from the left. */
+  edges: readonly Edges[];
+}
+
+/** Where a column begins and ends. */
+export interface Edges {
+  left: number;
+  right: number;
 }
 
 /** No printed table has more rows. */
@@ -276,9 +284,22 @@ function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | un
   const all = withTurnedHeadings(table.headings, table.rows.slice(headingCount), turned);
   const text = all.some(({ length }) => length > 0) ? rowText(all) : "";
   const headings = text.length <= LONGEST_HEADINGS ? text : "";
+  const edges = edgesOf(table.rows.slice(headingCount), table.headings);
   return table.rows.map((cells, index) => {
     if (!cells || isTitle(rows[index]!)) return undefined;
-    return { cells, headings: index < headingCount ? "" : headings };
+    return { cells, headings: index < headingCount ? "" : headings, edges };
+  });
+}
+
+/** The edges of each column. One without cells has those of its heading. */
+function edgesOf(rows: readonly (Cells | undefined)[], headings: Cells): Edges[] {
+  return headings.map((heading, place) => {
+    const cells = rows.flatMap((row) => row?.[place] ?? []);
+    const pieces = cells.length > 0 ? cells : heading;
+    return {
+      left: pieces.reduce((least, { left }) => Math.min(least, left), Infinity),
+      right: pieces.reduce((most, { right }) => Math.max(most, right), -Infinity),
+    };
   });
 }
 
