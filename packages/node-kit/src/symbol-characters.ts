@@ -15,6 +15,11 @@ const SYMBOLS: Record<string, string> = {
   "\uf0fd": "☒",
   "\uf0e0": "→",
   "\uf02d": "−",
+  "\uf0a3": "≤",
+  "\uf0b3": "≥",
+  "\uf0b1": "±",
+  "\uf0b4": "×",
+  "\uf0b0": "°",
 };
 
 const SYMBOL = /[\uf020-\uf0ff]/g;

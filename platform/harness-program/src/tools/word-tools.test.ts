@@ -487,6 +487,19 @@ test("ticks and boxes from a symbol font are read and changed as others are", as
   expect(withoutIds(await use("read"))).toContain(`> ${text}\n`);
 });
 
+test("signs that stand as private characters in the symbol font are read and changed as such", async () => {
+  const sign = (character: string) => run(character, '<w:rFonts w:ascii="Symbol"/>');
+  const { use, idOf } = toolsOn(
+    docxOf(paragraph([sign("\uf0a3"), " 6 bar at 20 ", sign("\uf0b1"), "5 ", sign("\uf0b0"), "C"])),
+  );
+  expect(withoutIds(await use("read"))).toContain("> ≤ 6 bar at 20 ±5 °C");
+  expect(await use("grep", { pattern: "≤ 6" })).toContain("≤ 6 bar");
+  await use("replace-text", { find: "≤ 6", replacement: "≤ 8", untracked: true });
+  const text = "≤ 8 bar at 20 ±4 °C";
+  await use("edit-block", { id: await idOf("bar"), text, untracked: true });
+  expect(withoutIds(await use("read"))).toContain(`> ${text}`);
+});
+
 test("text with raised figures is replaced as it was read, and keeps their formatting", async () => {
   const { use } = toolsOn(FIGURES);
   const untracked = true;
