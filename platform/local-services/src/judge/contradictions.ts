@@ -193,10 +193,14 @@ function withoutBounds(claim: string, { words }: ReadText): string {
  */
 function hasOtherDate(claim: string, { dates, figures }: ReadText): boolean {
   const months = figures.amounts.length > 0 ? dates.map(({ day: _, ...month }) => month) : [];
+  // "It begins on 5 March and ends on the 20th."
+  const hasDay = ({ readings }: { readings: readonly NamedDate[] }) =>
+    readings.some(({ day = 0 }) => figures.amounts.includes(day));
   return (
     dates.length > 0 &&
     datesIn(claim).some(
-      (date) => !isAmong(date, dates) && (months.length === 0 || isAmong(date, months)),
+      (date) =>
+        !isAmong(date, dates) && (months.length === 0 || (isAmong(date, months) && !hasDay(date))),
     )
   );
 }

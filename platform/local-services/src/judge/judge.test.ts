@@ -419,6 +419,7 @@ const CHANGED_DATE = "The fair is on 1{--5--}{++6++} March 2026 and costs 1{--5-
 const ORDER_ROW = "Order no. 8812 | 4 May 2026 | £12.50";
 const USED = "In January 3 420 kWh were used.";
 const COURSE = "The course takes place from 1 to 15 July 2026.";
+const INSTALMENTS = "The first instalment is due on 5 March, and the second on the 20th.";
 const MIETE = "Der Mietvertrag beginnt im Oktober. Die Kaution beträgt 2.850,00 Euro.";
 
 test.each([
@@ -478,6 +479,7 @@ test.each([
   ["janvier 3 420", "Mois | kWh\nJanvier | 3 420"],
   ["The course takes place from July 1 to July 15, 2026.", COURSE],
   ["The course takes place on 1 July.", COURSE],
+  ["The second instalment is due on 20 March.", INSTALMENTS],
 ])("a month may have several days, or an amount: %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
 });
@@ -521,6 +523,7 @@ test.each([
   ["Order 8821 is dated 4 May 2026.", ORDER_ROW],
   ["In January 3 240 kWh were used.", USED],
   ["The course takes place from July 2 to July 15, 2026.", COURSE],
+  ["The second instalment is due on 25 March.", INSTALMENTS],
   ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
 ])("another figure or subject speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);
