@@ -3,6 +3,7 @@ import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { datesIn } from "@kyr/node-kit/dates.ts";
 import { normalized } from "@kyr/node-kit/normalized.ts";
 import { withRaisedFiguresApart } from "@kyr/node-kit/raised-figures.ts";
+import { withChangesAccepted } from "@kyr/node-kit/tracked-changes.ts";
 import { CLAUSE_MARKER } from "./clause-numbers.ts";
 
 /**
@@ -69,12 +70,25 @@ export function indexWords(texts: readonly string[]): WordIndex {
   for (const [passage, text] of texts.entries()) {
     const words = wordsOf(text);
     index.lengths.push(words.length);
-    const others = [text.match(WHOLE_WORD) ?? [], clausesIn(text), dateWordsOf(text)];
+    const others = [
+      text.match(WHOLE_WORD) ?? [],
+      clausesIn(text),
+      dateWordsOf(text),
+      changedWordsOf(text),
+    ];
     for (const word of words.concat(...others)) {
       addWord(index, word, passage);
     }
   }
   return index;
+}
+
+/** The words and dates that only changed in part, such as the amount in "1,{--2--}{++3++}50". */
+function changedWordsOf(text: string): string[] {
+  const current = withChangesAccepted(text);
+  if (current === text) return [];
+  const known = new Set([...wordsOf(text), ...dateWordsOf(text)]);
+  return [...wordsOf(current), ...dateWordsOf(current)].filter((word) => !known.has(word));
 }
 
 /**

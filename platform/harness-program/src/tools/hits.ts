@@ -1,5 +1,6 @@
 import { readingsOf } from "@kyr/node-kit/broken-words.ts";
 import { normalized } from "@kyr/node-kit/normalized.ts";
+import { withChangesAccepted } from "@kyr/node-kit/tracked-changes.ts";
 import { asTyped } from "@kyr/node-kit/typed-characters.ts";
 import type { Shelf } from "../documents/library.ts";
 import type { Finder } from "./linear-pattern.ts";
@@ -30,15 +31,18 @@ const COUNTS_LENGTH = 12_000;
 /**
  * What to show of a passage: nothing without a match, all of a short one, and of a long one an
  * excerpt for each match that no earlier excerpt holds. Words broken at a line's end match whole, and
- * quotation marks, hyphens and accents also as they are typed.
+ * quotation marks, hyphens and accents also as they are typed. Words match across tracked changes.
  */
 export function* excerptsOf(passage: string, find: Finder): Generator<string> {
   // Many type plain quotation marks, but keep the dashes.
-  const typed = [true, false].map((keepsLongDashes) =>
-    asTyped(normalized(passage, "NFC").replaceAll("\u00ad", ""), { keepsLongDashes }),
+  const versions = [...new Set([passage, withChangesAccepted(passage)])];
+  const typed = versions.flatMap((version) =>
+    [true, false].map((keepsLongDashes) =>
+      asTyped(normalized(version, "NFC").replaceAll("\u00ad", ""), { keepsLongDashes }),
+    ),
   );
   const withoutColumns = typed.map((text) => text.replace(/\|(?: \|)* ?/g, ""));
-  const readings = new Set([passage, ...typed, ...withoutColumns].flatMap(readingsOf));
+  const readings = new Set([...versions, ...typed, ...withoutColumns].flatMap(readingsOf));
   const text = readings.values().find((reading) => !find(reading).next().done);
   if (text === undefined) return;
   if (passage.length <= MAX_PASSAGE_LENGTH) {

@@ -500,6 +500,19 @@ test("signs that stand as private characters in the symbol font are read and cha
   expect(withoutIds(await use("read"))).toContain(`> ${text}`);
 });
 
+test("searches find words and amounts that changed only in part", async () => {
+  const change = (old: string, text: string) => [deleted(old, ann(1)), inserted(text, ann(2))];
+  const notice = ["The notice period is ", ...change("three", "six"), " months."];
+  const rent = ["The rent is 1,", ...change("2", "3"), "50 from 1", ...change("5", "6"), " May."];
+  const { use } = toolsOn(docxOf([paragraph(notice), paragraph(rent)]));
+  for (const pattern of ["is six months", "1350", "from 16 May"]) {
+    expect(await use("grep", { pattern }), pattern).toMatch(/^1 passage found/);
+  }
+  for (const query of ["1,350", "16/05"]) {
+    expect(await use("search_documents", { query }), query).toContain("{--2--}{++3++}");
+  }
+});
+
 test("text with raised figures is replaced as it was read, and keeps their formatting", async () => {
   const { use } = toolsOn(FIGURES);
   const untracked = true;

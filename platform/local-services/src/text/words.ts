@@ -8,6 +8,7 @@ import {
   SIGNED_FIGURE,
   sentenceSpans,
 } from "@kyr/node-kit/prose.ts";
+import { withChangesAccepted, withoutStretches } from "@kyr/node-kit/tracked-changes.ts";
 import { foldNumberWords, plainDate, plainNumbers } from "./numbers.ts";
 
 /**
@@ -201,8 +202,8 @@ function isSubject(word: string, at: number, words: readonly string[]): boolean 
 
 /** A Word block's text as it would read with its tracked changes accepted. */
 export function withoutWordMarkup(text: string): string {
-  const kept = withoutStretches(withoutStretches(text, "{--", "--}"), "{>>", "<<}");
-  const plain = kept.replace(/\{\+\+|\+\+\}|<\/?u>|\[\^(?:en)?\d+\]/g, "").replaceAll("<br>", " ");
+  const current = withoutStretches(withChangesAccepted(text), "{>>", "<<}");
+  const plain = current.replace(/<\/?u>|\[\^(?:en)?\d+\]/g, "").replaceAll("<br>", " ");
   return withoutEmphasis(plain).trim();
 }
 
@@ -212,18 +213,6 @@ export function textBeforeChanges(text: string): string | undefined {
     mark.includes("+") ? mark.replace("++", "--") : mark.replace("--", "++"),
   );
   return swapped === text ? undefined : withoutWordMarkup(swapped);
-}
-
-/** Removes what stands between two marks, and the marks. */
-function withoutStretches(text: string, open: string, close: string): string {
-  let kept = "";
-  for (let end = 0; ; ) {
-    const start = text.indexOf(open, end);
-    const last = start < 0 ? -1 : text.indexOf(close, start + open.length);
-    if (last < 0) return kept + text.slice(end);
-    kept += text.slice(end, start);
-    end = last + close.length;
-  }
 }
 
 const EMPHASIS = new RegExp(
