@@ -135,10 +135,9 @@ function levelBeside({ container, index, previous }: WrittenPlace, from: number,
   const listAt = (at: number) => paragraphAt(container, at)?.list();
   const above = listAt(index - 1);
   if (above && previous?.list?.kind === "bullet") return above.level + level - previous.list.level;
-  const outer = Array.from({ length: index }, (_, at) => listAt(at)).findLast(
-    (list) => list && list.level <= level,
-  );
-  return outer?.kind === "bullet" ? level : listAt(from)!.level;
+  let outer = index - 1;
+  while (outer >= 0 && !((listAt(outer)?.level ?? Infinity) <= level)) outer--;
+  return listAt(outer)?.kind === "bullet" ? level : listAt(from)!.level;
 }
 
 function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
