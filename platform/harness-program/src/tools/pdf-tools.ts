@@ -71,7 +71,7 @@ export function pdfTools(files: JobFiles, pdfs: PdfAccess, author: string | unde
   const annotate = defineTool({
     name: "annotate_pdf",
     description:
-      "Adds highlights, each with an optional comment, and free texts to a PDF, and saves it as one new version. It cannot change the words of a page.",
+      "Adds highlights, each with an optional comment, and free texts to a PDF, and saves it as one new version. It cannot change the words of a page. Comments and texts are plain, without Markdown.",
     changes: true,
     parameters: obj({ path, highlights: opt(arr(Highlight)), texts: opt(arr(FreeText)) }),
     run: ({ path, highlights = [], texts = [] }, stoppable) =>

@@ -126,7 +126,7 @@ function commentTools(word: WordAccess): Tool[] {
 
   const replyComment = defineTool({
     name: "reply-comment",
-    description: "Replies in an open comment thread of a Word document.",
+    description: "Replies in an open comment thread of a Word document, in plain text.",
     changes: true,
     parameters: obj({
       path,
