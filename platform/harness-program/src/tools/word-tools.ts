@@ -109,7 +109,7 @@ function createDocument(word: WordAccess): Tool {
   return defineTool({
     name: "create-document",
     description:
-      "Writes a new Word document (.docx, or .odt or .rtf) from Markdown: one paragraph, heading or list item a line, without tables. Other marks, such as ---, > and `, would show.",
+      "Writes a new Word document (.docx, or .odt or .rtf) from Markdown: one paragraph, heading or list item a line, without tables. Put <br> between the lines of an address, so that they stand close together. Other marks, such as ---, > and `, would show.",
     changes: true,
     parameters: obj({ path, text: str() }),
     run: (args, call) => word.create(args.path, newMarkdown(args.text), call),
