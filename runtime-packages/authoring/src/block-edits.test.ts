@@ -94,6 +94,12 @@ describe.each(ROUTES)("%s", (route) => {
     );
   });
 
+  test("words below a line break at the start are emphasised whole", async () => {
+    const document = await opened(paragraph(["<w:r><w:br/></w:r>", "Dear Ann"]), {}, route);
+    await document.emphasise({ index: 0, row: null, cell: null }, "<br>Dear **Ann**", PROPOSED);
+    expect(await markdownOf(document)).toEqual([expect.stringMatching(/Dear \*\*Ann\*\*$/)]);
+  });
+
   test.each([
     ["10⁶ units¹", "10⁶ pieces¹", "10⁶ {--units¹--}{++pieces¹++}", "106 pieces1"],
     ["10⁶ units", "10⁷ units", "{--10⁶--}{++10⁷++} units", "107 units"],

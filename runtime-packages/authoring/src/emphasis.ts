@@ -30,9 +30,11 @@ export function differingEmphasis(
   const texts = segments.map((segment) => segmentText(segment, "plain"));
   const present = texts.join("");
   const { runs } = parseEditLine(markdown);
+  const written = runs.map(({ text }) => text).join("");
   const plain = (text: string) => figuresOnTheLine(asTyped(text)).trim();
-  if (plain(runs.map(({ text }) => text).join("")) !== plain(present)) return [];
-  let runEnd = present.length - present.trimStart().length;
+  if (plain(written) !== plain(present)) return [];
+  const indentOf = (text: string) => text.length - text.trimStart().length;
+  let runEnd = indentOf(present) - indentOf(written);
   return runs.flatMap((run) => {
     const runStart = runEnd;
     runEnd += run.text.length;
