@@ -89,7 +89,7 @@ export function withCharactersOf(old: string, markdown: string): string {
   const [present, written] = [tokens(old), tokens(markdown)];
   const bare = (token: string) =>
     asTyped(token)
-      .replace(/[*\\\u00ad]/g, "")
+      .replace(/[*\\\u00ad]|<\/?u>/g, "")
       .replace(/^\s+$/, " ");
   const common = new Map(commonTokens(present.map(bare), written.map(bare)));
   for (const [before, now] of common) {

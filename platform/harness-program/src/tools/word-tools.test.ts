@@ -613,6 +613,16 @@ test("a block keeps its emphasis when its text is copied from the result of an e
   expect(await use("read")).toContain("\t**Term:** {--Two--}{++Three++} **years**");
 });
 
+test.each([
+  ["1. Rent.", "<u>1. Rent.</u> It is high.", "<u>1. Rent.</u> It is {--low.--}{++high.++}"],
+  ["1.1\tRent.", "<u>1.1 Rent.</u> It is high.", "<u>1.1\tRent.</u> It is {--low.--}{++high.++}"],
+  ["§ 4 Rent", "<u>§ 4 Rent</u> It is high.", "<u>§ 4 Rent</u> It is {--low.--}{++high.++}"],
+])("an underlined typed number is written once: %s", async (title, text, now) => {
+  const body = paragraph([run(title, '<w:u w:val="single"/>'), " It is low."]);
+  const { use, idOf } = toolsOn(docxOf(body));
+  expect(await use("edit-block", { id: await idOf("Rent"), text })).toContain(`\t${now}\n`);
+});
+
 test("markup that is copied from a read into a rewording does not become text", async () => {
   const body = paragraph([run("Rent", '<w:u w:val="single"/>'), commented(" is", 7), " due"]);
   const { use } = toolsOn(docxOf(body, { comments: comment("When?", ann(7)) }));

@@ -288,7 +288,7 @@ const TYPED_NUMBER =
   /^\s*(?:[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
 /** The number of a clause such as "1.2 The rent is low.", unlike the figure in "2.5 Zimmer". */
 const SENTENCE_NUMBER = /^\s*\d{1,2}(?:\.\d{1,2})+\.?\p{Pd}?\s+(?=\p{Lu})/u;
-const ANY_NUMBER = /^[*\s]*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
+const ANY_NUMBER = /^(?:[*\s]|<u>)*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
 
 /** A clause's new text with the number that is typed in front of the old one, if it has none itself. */
 function withTypedNumber(old: string, text: string): string {
