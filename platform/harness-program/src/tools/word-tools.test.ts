@@ -614,11 +614,17 @@ test("a block keeps its emphasis when its text is copied from the result of an e
 });
 
 test.each([
-  ["1. Rent.", "<u>1. Rent.</u> It is high.", "<u>1. Rent.</u> It is {--low.--}{++high.++}"],
-  ["1.1\tRent.", "<u>1.1 Rent.</u> It is high.", "<u>1.1\tRent.</u> It is {--low.--}{++high.++}"],
-  ["§ 4 Rent", "<u>§ 4 Rent</u> It is high.", "<u>§ 4 Rent</u> It is {--low.--}{++high.++}"],
-])("an underlined typed number is written once: %s", async (title, text, now) => {
-  const body = paragraph([run(title, '<w:u w:val="single"/>'), " It is low."]);
+  ["u", "1. Rent.", "<u>1. Rent.</u> It is high.", "<u>1. Rent.</u> It is {--low.--}{++high.++}"],
+  [
+    "u",
+    "1.1\tRent.",
+    "<u>1.1 Rent.</u> It is high.",
+    "<u>1.1\tRent.</u> It is {--low.--}{++high.++}",
+  ],
+  ["b", "A.2\tRent.", "**A.2\tRent.** It is high.", "**A.2\tRent.** It is {--low.--}{++high.++}"],
+  ["b", "Article 4\tRent", "**Article 4 Rent** is low.", "**Article 4\tRent** {--It --}is low."],
+])("an emphasised typed number is written once: %s, %s", async (look, title, text, now) => {
+  const body = paragraph([run(title, `<w:${look} w:val="single"/>`), " It is low."]);
   const { use, idOf } = toolsOn(docxOf(body));
   expect(await use("edit-block", { id: await idOf("Rent"), text })).toContain(`\t${now}\n`);
 });

@@ -288,23 +288,26 @@ const TYPED_NUMBER =
   /^\s*(?:[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
 /** The number of a clause such as "1.2 The rent is low.", unlike the figure in "2.5 Zimmer". */
 const SENTENCE_NUMBER = /^\s*\d{1,2}(?:\.\d{1,2})+\.?\p{Pd}?\s+(?=\p{Lu})/u;
-const ANY_NUMBER = /^(?:[*\s]|<u>)*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
+const ANY_NUMBER = /^\s*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
 
 /** A clause's new text with the number that is typed in front of the old one, if it has none itself. */
 function withTypedNumber(old: string, text: string): string {
   const [mark] = /^\s*(?:#+\s+)?/.exec(text)!;
   const words = text.slice(mark.length);
-  const [typed, own] = [typedNumberIn(old), typedNumberIn(words)];
+  const plain = words.replace(/\*|<\/?u>/g, "");
+  const [typed, own] = [typedNumberIn(old), typedNumberIn(plain)];
   // The gap after a number stays a tab, which the model writes as a space.
   if (typed?.gap.includes("\t") && own) {
     const number = own.head + own.last + own.gap.trimEnd();
+    // An emphasised one stands there as it was read.
+    if (!words.startsWith(number)) return text;
     return mark + number + typed.gap.replace(/^\S+/, "") + words.slice(number.length).trimStart();
   }
   const numbers = isRunningText(old) ? [TYPED_NUMBER, SENTENCE_NUMBER] : [TYPED_NUMBER];
   const number = typed?.gap.includes("\t")
     ? typed.head + typed.last + typed.gap
     : numbers.map((each) => each.exec(old)?.[0]).find(Boolean);
-  const isKept = number && !opensWithFigure(old) && !ANY_NUMBER.test(words);
+  const isKept = number && !opensWithFigure(old) && !ANY_NUMBER.test(plain);
   return isKept ? mark + number + words : text;
 }
 
