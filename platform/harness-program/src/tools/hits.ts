@@ -38,7 +38,9 @@ export function* excerptsOf(passage: string, find: Finder): Generator<string> {
   const versions = [...new Set([passage, withChangesAccepted(passage)])];
   const typed = versions.flatMap((version) =>
     [true, false].map((keepsLongDashes) =>
-      asTyped(normalized(version, "NFC").replaceAll("\u00ad", ""), { keepsLongDashes }),
+      asTyped(normalized(version, "NFC").replaceAll("\u00ad", "").replaceAll("\t", " "), {
+        keepsLongDashes,
+      }),
     ),
   );
   const withoutColumns = typed.map((text) => text.replace(/\|(?: \|)* ?/g, ""));
