@@ -105,6 +105,16 @@ const redoKey = Prec.high(
   }),
 );
 
+/**
+ * Makes a word or more that is deleted at once a step to undo of its own. The history would join it with
+ * what was typed right before, and undo would take that away instead of bringing the word back.
+ */
+const deletionSteps = EditorState.transactionExtender.of((transaction) => {
+  const isLong = transaction.startState.doc.length - transaction.newDoc.length > 1;
+  const isStep = isLong && transaction.isUserEvent("delete");
+  return isStep ? { annotations: isolateHistory.of("full") } : null;
+});
+
 /** The editor's configuration. `onEdit` is called once for each update that the person made. */
 function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extension[] {
   return [
@@ -112,6 +122,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     highlightActiveLine(),
     highlightActiveLineGutter(),
     history(),
+    deletionSteps,
     drawSelection(),
     caretAtRowEnd,
     EditorView.lineWrapping,

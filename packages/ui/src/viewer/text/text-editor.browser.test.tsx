@@ -149,6 +149,12 @@ test("the keys of redo don't undo while Caps Lock is on", async () => {
   expect(await exported()).toEqual(utf8("?one!"));
 });
 
+test("a word that is deleted by mistake comes back without what was typed before it being lost", async () => {
+  const { exported } = await open("a.txt", "");
+  await type("one two{Control>}{Backspace}z{/Control}");
+  expect(await exported()).toEqual(utf8("one two"));
+});
+
 test("mixed line endings stay until the first edit is saved", async () => {
   const { exported, handle } = await open("a.txt", "a\r\nb\nc\r\n");
   const live = handle.live!;
