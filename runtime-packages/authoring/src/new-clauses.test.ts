@@ -486,6 +486,8 @@ test.each<
   ],
   ["will", "house", "II. I leave Tom my hat.", ["II I leave Tom my hat."], ["house"]],
   ["pointsNumberedLikeClauses", "hard", "2. It is fun.", ["2 It is fun."], ["hard"]],
+  ["headings", "Law", "2. Tax", ["3 Tax"], ["Rent"]],
+  ["listsBelowTypedHeadings", "monthly", "2. Tax", ["2. Tax"], ["Rent"]],
   ["points", "firm", "1(a)(ii) is not his.", ["1(a)(ii) is not his."], []],
   ["points", "firm", "(i) and (ii) are his.", ["(i) and (ii) are his."], []],
   [

@@ -134,13 +134,16 @@ function continuationIn(
     return block?.name === "w:p" && !isHeading(block) ? listReaderOf(state)(block) : null;
   };
   const listBegin = blocks.findLastIndex((_, index) => index < at && !itemAt(index)) + 1;
-  const isOfListBeside = ({ from }: Continuation) =>
-    from >= listBegin && from <= at && itemAt(from) !== null;
-  const joinsList = fitting.some(({ place }) => isOfListBeside(place));
-  // Below the heading "1. Rent", the item "1. It is low." is that of another list, and "3. Keys" that of the
-  // list beside it, even if a heading has the same number.
+  /** Whether a list item that was written comes next in the list beside the place. */
+  const joinsListBeside = ({ from, level: inner, replaces }: Continuation) => {
+    const isNext = level !== undefined && inner === null && !replaces;
+    return isNext && from >= listBegin && from <= at && itemAt(from) !== null;
+  };
+  // Below the heading "1. Rent", the items "1. It is low." and "1. Keys" are those of another list, and "3. Keys"
+  // that of the list beside it, even if a heading has the same number.
+  const isItem = isRunningText(text) || fitting.some(({ place }) => joinsListBeside(place));
   const isNoHeading = ({ from, replaces }: Continuation) =>
-    level !== undefined && (isRunningText(text) || joinsList || (replaces && from < at));
+    level !== undefined && (isItem || (words[0] === "1" && replaces && from < at));
   const found = fitting.filter(
     ({ place }) => !(isNoHeading(place) && isHeading(blocks[place.from]!)),
   );
@@ -149,8 +152,8 @@ function continuationIn(
   // Above the first part of "1. Motor", "1. Oil" is another part, and no motor that takes the others away.
   const partLevel = itemAt(at)?.level ?? 0;
   const rankOf = (each: Continuation) => {
-    if (level === undefined || !isOfListBeside(each)) return 0;
-    return (each.level ?? itemAt(each.from)!.level) < partLevel ? 1 : 2;
+    if (!joinsListBeside(each)) return 0;
+    return itemAt(each.from)!.level < partLevel ? 1 : 2;
   };
   const [first, ...others] = found
     .flatMap((each) => (each.difference === least ? each.place : []))
