@@ -26,7 +26,7 @@ import {
 } from "./joins.ts";
 import { namedForDeletion } from "./leaves.ts";
 import { withMergesRestarted } from "./merges.ts";
-import { withMovedBookmarks } from "./moved-ranges.ts";
+import { withFollowingRanges } from "./moved-ranges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import type { Replacement } from "./rewrite.ts";
 import { isMarker } from "./text.ts";
@@ -85,7 +85,7 @@ export function decideRevisions(
     const rest = decide(root, verdict) as XmlElement;
     changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
-  if (accepts) changed = withMovedBookmarks(state, changed);
+  if (accepts) changed = withFollowingRanges(state, changed);
   return { ...result, state: withKeptComments(state, withoutOrphanedNotes(state, changed)) };
 }
 

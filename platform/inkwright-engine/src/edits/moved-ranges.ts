@@ -1,13 +1,14 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
 import { mainPartOf } from "../model/parts.ts";
-import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import { type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import {
   cached,
   child,
+  childrenNamed,
   descendants,
   elementsOf,
   mapChildren,
@@ -80,14 +81,14 @@ export function withoutRanges(
 }
 
 /**
- * The document with the bookmarks of moved paragraphs at their new place. In review mode they stay with the old
- * text until its deletion is accepted, and would then mark the next paragraph.
+ * The document with the bookmarks and comments of moved paragraphs at their new place. In review mode they stay with
+ * the old text until its deletion is accepted, and would then mark the next paragraph.
  */
-export function withMovedBookmarks(before: PackageState, after: PackageState): PackageState {
+export function withFollowingRanges(before: PackageState, after: PackageState): PackageState {
   const paragraphs = allParagraphsOf(after);
   const left = new Set(paragraphs.map(({ key }) => key));
   const gone = allParagraphsOf(before).filter(
-    (each) => !left.has(each.key) && wholeBookmarksOf(each).length > 0,
+    (each) => !left.has(each.key) && followingRangesOf(each).length > 0,
   );
   if (gone.length === 0) return after;
   const part = mainPartOf(after);
@@ -97,17 +98,17 @@ export function withMovedBookmarks(before: PackageState, after: PackageState): P
     return rest !== undefined && rest.begin === rest.end;
   };
   return gone.reduce((state, old) => {
-    const bookmarks = wholeBookmarksOf(old).filter(({ range }) => isEmpty(range));
-    const place = bookmarks.length > 0 && movedParagraph(old, paragraphs);
+    const ranges = followingRangesOf(old).filter(({ range }) => isEmpty(range));
+    const place = ranges.length > 0 && movedParagraph(old, paragraphs);
     if (!place) return state;
-    const ranges = new Set(bookmarks.map(({ range }) => range));
-    return updateElement(withoutRanges(state, part, ranges), place.key, (paragraph) => {
+    const names = new Set(ranges.map(({ range }) => range));
+    return updateElement(withoutRanges(state, part, names), place.key, (paragraph) => {
       const properties = child(paragraph, "w:pPr");
       return withChildren(paragraph, [
         ...(properties ? [properties] : []),
-        ...bookmarks.map(({ start }) => start),
+        ...ranges.map(({ start }) => start),
         ...paragraph.children.filter((each) => each !== properties),
-        ...bookmarks.map(({ end }) => end),
+        ...ranges.flatMap(({ ends }) => ends),
       ]);
     });
   }, after);
@@ -142,20 +143,25 @@ const wordsOf = cached(
     new Set(plainTextOf(paragraph).match(/[\p{L}\p{N}]+/gu)),
 );
 
-/** The bookmarks that mark a paragraph. Those that programs make for references may not reach its end. */
-function wholeBookmarksOf(paragraph: XmlElement) {
+/**
+ * The comments in a paragraph, and the bookmarks that mark it. Those that programs make for references may not reach
+ * its end.
+ */
+function followingRangesOf(paragraph: XmlElement) {
   const { length } = plainTextOf(paragraph);
-  const markers = piecesOf(paragraph).filter(({ element }) =>
-    element.name.startsWith("w:bookmark"),
-  );
+  const markers = piecesOf(paragraph).filter(({ element }) => isMarker(element));
   return markers.flatMap(({ element: start, begin }) => {
-    if (begin > 0 || start.name !== "w:bookmarkStart") return [];
+    const isBookmark = start.name === "w:bookmarkStart";
+    if (!isBookmark && start.name !== "w:commentRangeStart") return [];
     const range = rangeMarkedBy(start);
-    const end = markers.find(
-      (one) => one.element !== start && rangeMarkedBy(one.element) === range,
+    const ends = markers.filter(
+      ({ element }) => element !== start && rangeMarkedBy(element) === range,
     );
-    const isWhole = end?.begin === length || start.attributes["w:name"]?.startsWith("_");
-    return end && isWhole ? [{ range, start, end: end.element }] : [];
+    const isWhole = ends[0]?.end === length || start.attributes["w:name"]?.startsWith("_");
+    if (ends.length === 0 || (isBookmark && (begin > 0 || !isWhole))) return [];
+    const alone = ({ run, element }: Leaf) =>
+      run ? withChildren(run, [...childrenNamed(run, "w:rPr"), element]) : element;
+    return [{ range, start, ends: ends.map(alone) }];
   });
 }
 

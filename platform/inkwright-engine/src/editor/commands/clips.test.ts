@@ -197,16 +197,18 @@ test.each<[string, string]>([
     "with words behind the end of a reference's bookmark",
     BOOKMARK.replace("clause", "_Ref1").replace("5.2", "Rent is due") + run(" after five days"),
   ],
-])("a bookmark follows its clause when its move is accepted, %s", async (_, clause) => {
-  const body = [paragraph(clause), paragraph("Rent is low"), paragraph("last")];
-  const untouched = await open(docxOf(body));
-  const { document, session, select, cut } = await sessionOn(body, undefined, "review");
+])("what marks a clause follows it when its move is accepted, %s", async (_, clause) => {
+  const marked = clause.replace("<w:bookmarkEnd", `${commented("!", 9)}<w:bookmarkEnd`);
+  const body = [paragraph(marked), paragraph("Rent is low"), paragraph("last")];
+  const parts = { comments: comment("Really?", ann(9)) };
+  const untouched = await open(docxOf(body, parts));
+  const { document, session, select, cut } = await sessionOn(body, parts, "review");
   const clip = cut([0, 0], [1, 0]);
   select([2, 0]);
   session.run(pasteClip(clip));
   await decideAll(document, "accept");
   expect(await markupOf(document)).toMatch(
-    /low.*<bookmarkStart [^>]*>.*(5\.2|five).*<bookmarkEnd .*last/,
+    /low.*<bookmarkStart .*<commentRangeStart .*(5\.2|five).*<bookmarkEnd .*<commentRangeEnd .*<commentReference .*last/,
   );
   session.travel("undo");
   await decideAll(document, "reject");
