@@ -94,6 +94,16 @@ describe.each(ROUTES)("%s", (route) => {
     );
   });
 
+  test("plain words that are written beside underlined ones stay plain", async () => {
+    const body = paragraph([run("Term:", '<w:u w:val="single"/>'), " Two years."]);
+    const document = await opened(body, {}, route);
+    const id = await idOf(document, "Term");
+    await document.editBlock(id, "<u>Duration:</u> Three years.", PROPOSED);
+    expect(await markdownOf(document)).toEqual([
+      "{--<u>Term:</u> Two--}{++<u>Duration:</u> Three++} years.",
+    ]);
+  });
+
   test("words below a line break at the start are emphasised whole", async () => {
     const document = await opened(paragraph(["<w:r><w:br/></w:r>", "Dear Ann"]), {}, route);
     await document.emphasise({ index: 0, row: null, cell: null }, "<br>Dear **Ann**", PROPOSED);

@@ -103,10 +103,11 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     );
   }
 
-  function emphasisOf({ bold, italic, height }: HunkRun): RunFormatting {
+  function emphasisOf({ bold, italic, underline, height }: HunkRun): RunFormatting {
     return {
       ...(bold !== false && { bold }),
       ...(italic !== false && { italic }),
+      ...(underline !== false && { underline }),
       ...(height !== undefined && { verticalAlign: height }),
     };
   }

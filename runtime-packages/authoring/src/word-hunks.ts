@@ -16,8 +16,8 @@ export interface WordHunk {
 }
 
 /** New text in a paragraph. Null is plain, whatever it is put beside; what is false looks like its place. */
-export type HunkRun = Omit<InlineRun, "bold" | "italic"> &
-  Record<"bold" | "italic", boolean | null>;
+export type HunkRun = Omit<InlineRun, Emphasis> & Record<Emphasis, boolean | null>;
+type Emphasis = "bold" | "italic" | "underline";
 
 /** Token positions; the ends are exclusive. */
 interface Span {
@@ -270,8 +270,9 @@ function runsWithin(runs: readonly InlineRun[], begin: number, end: number): Hun
       run.text.slice(0, from).trim() === "" ? runs[at - 1] : undefined,
       run.text.slice(to).trim() === "" ? runs[at + 1] : undefined,
     ];
-    const emphasis = (key: "bold" | "italic") =>
+    const emphasis = (key: Emphasis) =>
       run[key] || (beside.some((each) => each?.[key]) ? null : false);
-    return text === "" ? [] : { ...run, text, bold: emphasis("bold"), italic: emphasis("italic") };
+    const [bold, italic, underline] = [emphasis("bold"), emphasis("italic"), emphasis("underline")];
+    return text === "" ? [] : { ...run, text, bold, italic, underline };
   });
 }
