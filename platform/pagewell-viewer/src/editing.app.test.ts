@@ -228,6 +228,24 @@ test("saves in the middle of typing have the text so far and leave the caret alo
   await viewer.expectUnedited();
 });
 
+test("Tab goes on from the last field of a page to the first one of the next", async () => {
+  const bytes = await alteredLease((pdf) => {
+    for (const [at, page] of pdf.getPages().entries()) {
+      const field = pdf.getForm().createTextField(`total${at}`);
+      field.addToPage(page, { x: 72, y: 540, width: 150, height: 14 });
+    }
+  });
+  const viewer = await view(bytes);
+  const { keyboard } = viewer.page;
+  await viewer.frame.locator(".textWidgetAnnotation input").first().click();
+  await viewer.frame.locator(".textWidgetAnnotation input").nth(1).waitFor();
+  await keyboard.type("1200");
+  await keyboard.press("Tab");
+  await keyboard.type("1300");
+  const fields = await (await viewer.save()).listFields();
+  expect(fields.map(({ value }) => value)).toEqual(["1200", "1300", ""]);
+});
+
 test("a text can be undone while it is being typed", async () => {
   const viewer = await view(await leasePdf());
   await viewer.pickTool("Add text", "freetextEditing");
