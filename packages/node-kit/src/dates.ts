@@ -32,7 +32,7 @@ const NO_AMOUNT = String.raw`(?!\d+(?:[.,]\d{1,3}|[\s'’]\d{3})(?!\d))`;
 /** In Polish, "sie" is August in short. Before a figure, it is the German "Sie". */
 const NOT_YOU = String.raw`(?!sie\s)`;
 const YEAR = String.raw`(?<year>(?:19|20)\d\d)(?!\d)`;
-const ANY_YEAR = String.raw`(?<year>(?:19|20)\d\d|\d\d)(?![\d:%]|[.,]\d)`;
+const ANY_YEAR = String.raw`(?<year>(?:19|20)\d\d|\d\d)(?![\d%]|[.,:]\d)`;
 /** Not within a longer row of figures, such as the number of a telephone or clause. */
 const ALONE = String.raw`(?<![\d.,/-])`;
 const DATE = new RegExp(
