@@ -47,6 +47,10 @@ const DATE = new RegExp(
   "giu",
 );
 
+/** The hyphen of "01.01.2026-31.03.2026" and "12.-14.06.2026", which is no part of a number. */
+const HYPHEN_BEFORE_DATE =
+  /(?<=(?<![\d-])\d{1,4}\.?)-(?=\d\d?(?:([./])\d\d?\1|\/(?:19|20)\d\d(?!\d)))/g;
+
 /** What joins two days of one month, as in "vom 3. bis zum 17. August" and "14./15. Mai". */
 const JOINT = String.raw`(?:\s?[-–—/]\s?|\s(?:to|until|till|through|and|or|bis|und|oder|au|et|ou|do|i|lub|al|y|e|tot|en)\s(?:(?:the|zum|den)\s)?)`;
 const EARLIER_DAYS = new RegExp(
@@ -76,7 +80,7 @@ interface FoundDate {
 export function datesIn(text: string, order?: DateOrder): FoundDate[] {
   if (!/\d/.test(text)) return [];
   let end = 0;
-  return Array.from(text.matchAll(DATE)).flatMap(({ index, 0: found, groups = {} }) => {
+  return matchesIn(text).flatMap(({ index, 0: found, groups = {} }) => {
     const possible = readingsOf(groups).filter(isPossible);
     const isUnsure = possible.length > 1 && order !== undefined;
     const readings = isUnsure ? [possible[order === "day" ? 0 : 1]!] : possible;
@@ -91,6 +95,10 @@ export function datesIn(text: string, order?: DateOrder): FoundDate[] {
     end = last.index + last.text.length;
     return [...earlier, date, ...later];
   });
+}
+
+function matchesIn(text: string): RegExpExecArray[] {
+  return Array.from(text.replace(HYPHEN_BEFORE_DATE, "–").matchAll(DATE));
 }
 
 /** The days whose month is only named with the last of them, such as the first of "1 to 15 July". */
@@ -121,7 +129,7 @@ export type DateOrder = "day" | "month";
 
 /** Which comes first in the dates of a text, if one such as "16/04/2026" tells and none says otherwise. */
 export function dateOrderOf(text: string): DateOrder | undefined {
-  const orders = Array.from(text.matchAll(DATE)).flatMap(({ groups = {} }): DateOrder[] => {
+  const orders = matchesIn(text).flatMap(({ groups = {} }): DateOrder[] => {
     const [date, other] = readingsOf(groups).filter(isPossible);
     if (!date || other || !groups.first || groups.first === groups.second) return [];
     return [date.day === Number(groups.first) ? "day" : "month"];

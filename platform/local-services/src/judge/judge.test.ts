@@ -233,6 +233,7 @@ describe("of a table's row", () => {
     ["Revenue was €12.5m in 2025.", REVENUE_ROW],
     ["The company had CHF 1.25 million in cash.", CASH_ROW],
     ["Flüssige Mittel am 31.12.2025: 1'245'300.50 CHF", CASH_ROW],
+    ["Revenue (01.01.2025-31.12.2025) was 12,450 thousand.", REVENUE_ROW],
     ["Revenue exceeded 12 million in FY25.", REVENUE_ROW],
     ["Revenue averaged 11.7 million over the two years.", REVENUE_ROW],
     ["Revenue in 2025 was 1.13 times that of 2024.", REVENUE_ROW],
