@@ -287,6 +287,15 @@ const CONTRACTS = {
     ],
     {},
   ],
+  priceList: [
+    [
+      paragraph("Drinks", HEADING),
+      paragraph("Cappuccino\t3.40", INDENT),
+      paragraph("Tea\t2.80", INDENT),
+      paragraph("All prices include VAT."),
+    ],
+    {},
+  ],
   textAboveList: [
     [paragraph("The scope is wide.", '<w:spacing w:after="240"/>'), item("The rent is low.")],
     { numbering: NUMBERING },
@@ -609,6 +618,9 @@ test.each<
   ["letter", "lease", "4. Rights", ["4. Rights"], ["lease"]],
   ["letter", "lease", "7. Rights", ["7. Rights"], ["lease"]],
   ["address", "Bob", "Low Road", ["Low Road"], ["Bob"]],
+  ["priceList", "Drinks", "Hot milk\t2.50", ["Hot milk\t2.50"], ["Tea"]],
+  ["priceList", "Cappuccino", "Hot milk\t2.50", ["Hot milk\t2.50"], ["Tea"]],
+  ["priceList", "Tea", "Hot milk\t2.50", ["Hot milk\t2.50"], ["Tea"]],
   ["textAboveList", "low", "It is old.", ["It is old."], ["scope"]],
   ["bullets", "broom", "- mop", ["mop"], ["broom"]],
   ["bullets", "End", "- mop", ["mop"], ["broom"]],

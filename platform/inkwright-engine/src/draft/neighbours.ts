@@ -1,6 +1,7 @@
 // Which paragraph of a document a new one looks like: the one from whose number it goes on, the nearest one
 // of its kind, or the text around it.
 import { isRunningText } from "@kyr/node-kit/prose.ts";
+import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import type {
   Block,
   Container,
@@ -37,6 +38,7 @@ export function modelFor(place: WrittenPlace): Model | "new list" | null {
   if (list) return modelForItem(place, list, found);
   return (
     found ??
+    modelBesideTab(place) ??
     modelBelowTitle(place) ??
     (isTitle ? modelForTitle(place) : null) ??
     modelBetweenLines(place)
@@ -113,6 +115,18 @@ function modelBelowTitle(place: WrittenPlace): Model | null {
   if (!isRunningText(textOf(block))) return peer("title") ?? peer("line");
   const isHeading = (title: string) => title.startsWith("heading");
   return peer("text") ?? (isHeading(above) ? peer("text", isHeading) : null);
+}
+
+/** Beside a line with a tab, as in a price list or a CV, another one has its tab stops. */
+function modelBesideTab({ container, index, block }: WrittenPlace): Model | null {
+  const isTabbed = (text: string) => /\S\t/.test(text) && !typedNumberIn(text)?.gap.includes("\t");
+  if (!isTabbed(textOf(block))) return null;
+  const from = [index - 1, index].find((at) => {
+    const paragraph = paragraphAt(container, at);
+    if (!paragraph || paragraph.list() || /^(?:title|heading)/.test(paragraph.kind())) return false;
+    return isTabbed(paragraph.asTextView().getPlainText());
+  });
+  return from === undefined ? null : like(from);
 }
 
 /** A line between two others, as in an address, looks like them. */
