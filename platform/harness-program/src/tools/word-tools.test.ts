@@ -291,6 +291,28 @@ test.each([
   },
 );
 
+test("a list in a new section begins with 1, also once the reply has made another list longer", async () => {
+  const levels = '<w:lvl w:ilvl="0"><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl>';
+  const restart = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="1"/></w:lvlOverride>';
+  const lists = [1, 2].map(
+    (id) => `<w:num w:numId="${id}"><w:abstractNumId w:val="1"/>${restart}</w:num>`,
+  );
+  const numbering = `<w:abstractNum w:abstractNumId="1">${levels}</w:abstractNum>${lists.join("")}`;
+  const first = [listItem("Coats"), listItem("Hats"), paragraph("They are kept in the hall.")];
+  const second = [listItem("Pens", 2), listItem("Ink", 2), paragraph("They are kept in the desk.")];
+  const { use, idOf, insertions } = toolsOn(docxOf([...first, ...second], { numbering }));
+  insertions.beginReply([await use("read")]);
+  const [coats, desk] = [await idOf("Coats"), await idOf("desk")];
+  await use("insert-block", { after: coats, text: "2. Shoes\n3. Socks", untracked: true });
+  const text = "These are kept in the shed:\n1. Rakes\n2. Spades";
+  await use("insert-block", { after: desk, text, untracked: true });
+  expect((await use("read")).match(/(?<=\{#).*/g)).toEqual([
+    ...["1} Coats", "2} Shoes", "3} Socks", "4} Hats"],
+    ...["1} Pens", "2} Ink"],
+    ...["1} Rakes", "2} Spades"],
+  ]);
+});
+
 test("a reply numbers no clause as it has read the same words in another document", async () => {
   const body = ["Rent", "Law"].map((text) => listItem(text));
   const { use, idOf, insertions } = toolsOn(docxOf(body, { numbering: NUMBERING }));

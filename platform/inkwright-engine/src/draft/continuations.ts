@@ -426,7 +426,8 @@ function numberAsKnown(number: string, now: string, known: string): string {
     if (!isWithin || from === undefined || to === undefined) return written;
     isWithin = word === from;
     const series = SERIES.findLast((each) => [word, from, to].every((one) => each.includes(one)));
-    if (!series) return written;
+    // A lower number than `now` is that of a list that begins again, which has not moved on.
+    if (!series || series.indexOf(word) < series.indexOf(from)) return written;
     return series[series.indexOf(word) - series.indexOf(from) + series.indexOf(to)] ?? written;
   });
 }
