@@ -208,6 +208,7 @@ describe("of a table's row", () => {
   const CASH_ROW = "in CHF | 2025 | 2024\nFlüssige Mittel | 1'245'300.50 | 988'120.00";
   const WAGES_ROW =
     "No. | Account | Jan | Feb | Mar | Apr\n7000 | Wages | 7,058.14 | 6,771.25 | 4,344.05 | 1,672.41";
+  const TOTAL_ROW = "Description | Quantity | Amount\nTotal | | £6,377.16";
   /** As a cell of a Word document's table is shown. */
   const FEES_CELL = `${FEES_ROW}\n5,000`;
   const DEPOSIT_CELL = "Rent | 900 a month\nDeposit | 1,800 once\n1,800 once";
@@ -234,6 +235,9 @@ describe("of a table's row", () => {
     ["The company had CHF 1.25 million in cash.", CASH_ROW],
     ["Flüssige Mittel am 31.12.2025: 1'245'300.50 CHF", CASH_ROW],
     ["Revenue (01.01.2025-31.12.2025) was 12,450 thousand.", REVENUE_ROW],
+    ["Invoice 2026-0391 comes to £6,377.16.", TOTAL_ROW],
+    ["Rechnung 4711: 6.377,16 £", TOTAL_ROW],
+    ["Total of INV-391 for 2025/26: £6,377.16", TOTAL_ROW],
     ["Revenue exceeded 12 million in FY25.", REVENUE_ROW],
     ["Revenue averaged 11.7 million over the two years.", REVENUE_ROW],
     ["Revenue in 2025 was 1.13 times that of 2024.", REVENUE_ROW],
@@ -284,6 +288,7 @@ describe("of a table's row", () => {
     ["Revenue was €13.5 million in 2025.", REVENUE_ROW],
     ["Revenue grew by 15% in 2025.", REVENUE_ROW],
     ["The company had CHF 1.35 million in cash.", CASH_ROW],
+    ["Invoice 2026-0391 comes to £6,733.16.", TOTAL_ROW],
     ["Wages were 18,273.44 in the first quarter.", WAGES_ROW],
     ["The notice period is four months.", "Deposit | Notice\n1,800 | 3 months"],
     ["The seller insures the goods at his own expense.", `Topic | Rule\nTermination | ${NOTICE}`],

@@ -19,10 +19,23 @@ const ROUNDED =
   /[~≈]|\d\s?(?:[kKmM]|[mb]n)(?![\p{L}\d])|(?<!\p{L})(?:about|around|roughly|approximately|nearly|almost|over|under|above|below|circa|ca|(?:more|less) than|at (?:least|most)|exceed(?:s|ed)?|rund|etwa|knapp|fast|gut|über|unter|mehr als|weniger als|environ|près de|plus de|moins de|około|prawie|ponad|poniżej)(?!\p{L})/iu;
 const SHARE = /%|(?<!\p{L})(?:per ?cent|prozent|pour cent|procent|times|-?fach|fois)(?!\p{L})/iu;
 
-/** Not the beginning of an amount, as in "2025.50". */
-const YEAR = /(?<!\d)(?:19|20)\d\d(?![.,]?\d)/g;
+/** Also "2025/26", but not the beginning of an amount, as in "2025.50". */
+const YEAR = /(?<!\d)(?:19|20)\d\d(?:[-/]\d\d)?(?![.,]?\d)/g;
 /** A quarter, half or year in short: "Q1" and "FY25". */
 const SHORT_PERIOD = /(?<![\p{L}\d])(?:[HQ][1-4]|FY\s?\d\d)(?![\p{L}\d])/gu;
+/** What mostly names the cited document itself: "invoice 391", "2026-0391", "INV-391", "#391", "0391". */
+const DOCUMENT_NUMBER = new RegExp(
+  [
+    String.raw`(?<!\p{L})(?:[Ii]nvoice|[Oo]rder|[Qq]uote|Rechnung|Auftrag|Angebot|[Ff]acture|[Cc]ommande|[Dd]evis|[Ff]aktura|[Zz]amówienie|[Ww]eek|KW)\s\d+(?:[-/]\d+)*`,
+    String.raw`(?<![\d.,/-])(?:\d+[-/]){1,4}\d{3,}`,
+    String.raw`(?<![\p{L}\d])\p{Lu}+[-/]?\d+(?:[-/]\d+)*`,
+    String.raw`#\d+`,
+    String.raw`(?<![\d.,])0\d+`,
+  ]
+    .map((number) => String.raw`${number}(?!\d|[.,]\d)`)
+    .join("|"),
+  "gu",
+);
 /** "8:20", a time or the length of one. */
 const HOURS = /(?<![\d:])(\d{1,3}):([0-5]\d)(?![\d:])/g;
 
@@ -43,6 +56,8 @@ export interface TextFigures {
   /** Sums and means of several. */
   totals: readonly number[];
   hasRates: boolean;
+  /** Whether it has numbers such as "order no. 8812" itself, so that another one contradicts it. */
+  isNumbered: boolean;
   /** The words behind its figures, such as "months". */
   units: ReadonlySet<string>;
 }
@@ -61,7 +76,8 @@ interface ClaimedFigure {
  * table's title only, so dates don't count.
  */
 export function compareFigures(claim: string, figures: TextFigures): ClaimedFigure[] {
-  const plain = withoutDates(claim);
+  const undated = withDates(claim, () => " ");
+  const plain = withoutDates(figures.isNumbered ? undated : undated.replace(DOCUMENT_NUMBER, " "));
   const claimed = amountsIn(plain);
   const measures = measuresIn(plain);
   const isRounded = ROUNDED.test(claim);
@@ -100,6 +116,7 @@ export function figuresOf(original: string): TextFigures {
     amounts: [...amounts].slice(0, MOST_FIGURES),
     totals: text.split("\n", MOST_ROWS).flatMap(totalsOf),
     hasRates: text.includes("%"),
+    isNumbered: [DOCUMENT_NUMBER, REFERENCES].some((number) => plain.search(number) >= 0),
     units: new Set(measuresIn(plain).map(({ unit }) => unit)),
   };
 }
