@@ -68,6 +68,36 @@ test.each(DRAWING_ORDERS)("two columns of prose that are drawn %s stay two", asy
   ]);
 });
 
+test("columns of German prose stay two though most lines begin with a noun, and lists stay side by side", async () => {
+  const news = [
+    "Das Sommerfest beginnt am Samstag um 14 Uhr im",
+    "Schulhof. Kinder unter zwölf Jahren zahlen keinen",
+    "Eintritt. Wer hilft, meldet sich bei Frau Albers im",
+    "Büro und bekommt dafür einen Kuchen oder zwei",
+    "kalte Getränke.",
+  ];
+  const trip = [
+    "Die Fahrt nach Lübeck kostet für Mitglieder nur 38",
+    "Euro. Abfahrt ist um 7.30 Uhr am Bahnhof, und die",
+    "Rückkehr ist gegen 20 Uhr. Bis dahin zeigt uns Frau",
+    "Petersen die Altstadt, den Hafen und das Museum",
+    "am Holstentor.",
+  ];
+  const columns = [...column(72, 100, news), ...column(335, 100, trip)];
+  expect(await textsOf(samplePdf([columns]))).toEqual([news.join(" "), trip.join(" ")]);
+
+  const speakers = ["Dr Helen Marsh, Leeds", "Professor Omar Haddad", "Mei Tanaka, Osaka"];
+  const talks = [
+    "Welcome to All Our Guests",
+    "Urban Heating after 2025",
+    "Furniture for Small Flats",
+  ];
+  const lists = [...column(72, 100, speakers), ...column(335, 100, talks)];
+  expect(await textsOf(samplePdf([lists]))).toEqual(
+    speakers.map((speaker, index) => `${speaker} ${talks[index]}`),
+  );
+});
+
 test("cells with running text stay in their rows", async () => {
   const page = [100, 160].flatMap((y) => [...column(72, y, LEFT), ...column(305, y, RIGHT)]);
   const row = [...LEFT, ...RIGHT].join(" ");

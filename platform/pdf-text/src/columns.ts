@@ -1,4 +1,4 @@
-import { isFull, type Line, linesOf, type Piece, readsOn } from "./pieces.ts";
+import { endsSentence, isFull, type Line, linesOf, type Piece, readsOn } from "./pieces.ts";
 
 /** An upright strip without text that runs through the lines from `start` to before `end`. */
 interface Gutter {
@@ -77,11 +77,14 @@ function areColumns(left: readonly Line[], right: readonly Line[], x: number): b
   const counts = [before, after].map((side) => side.filter(Boolean).length);
   if (Math.min(...counts) < MIN_LINES) return false;
   const pairs = before.flatMap((piece, index) => (piece && after[index] ? index : []));
-  const [wrappedBefore, wrappedAfter] = [wrappedLines(before), wrappedLines(after)];
-  const proseSides = [wrappedBefore, wrappedAfter].filter(
-    ({ size }, side) => size >= 0.35 * counts[side]!,
-  ).length;
   const { isApart, turns } = drawingOf(left.flat(), right.flat());
+  const [wrappedBefore, wrappedAfter] = [wrappedLines(before), wrappedLines(after)];
+  const proseSides = [wrappedBefore, wrappedAfter].filter((wrapped, side) => {
+    const isMuch = ({ size }: Set<number>) => size >= 0.35 * counts[side]!;
+    if (isMuch(wrapped)) return true;
+    // Many lines of German prose begin with a noun. In a list, all of them begin with a capital letter.
+    return isApart && wrapped.size > 0 && isMuch(wrappedLines([before, after][side]!, mayReadOn));
+  }).length;
   if (proseSides === 2) return isApart || turns > 1.5 * pairs.length;
   if (!isApart || pairs.length > 0.9 * Math.max(...counts)) return false;
   if (pairs.length < 0.5 * Math.min(...counts)) return true;
@@ -95,8 +98,10 @@ const MIN_PROSE_WIDTH = 9;
 /** The dots that lead to a page number in an index. */
 const LEADER = /(?:\. ?){4}/;
 
+const mayReadOn = (above: Piece) => !endsSentence(above);
+
 /** The places of the lines that carry on the running text of the line above them. */
-function wrappedLines(side: readonly (Piece | undefined)[]): Set<number> {
+function wrappedLines(side: readonly (Piece | undefined)[], isNext = readsOn): Set<number> {
   const edges = side.flatMap((piece) => piece?.right ?? []).sort((a, b) => a - b);
   const edge = edges[Math.floor(0.9 * (edges.length - 1))]!;
   const wrapped = new Set<number>();
@@ -104,7 +109,7 @@ function wrappedLines(side: readonly (Piece | undefined)[]): Set<number> {
   for (const [index, piece] of side.entries()) {
     if (!piece) continue;
     if (above && above.right - above.left > MIN_PROSE_WIDTH * above.size) {
-      const runsOn = readsOn(above, piece) || LEADER.test(above.text);
+      const runsOn = isNext(above, piece) || LEADER.test(above.text);
       if (runsOn && isFull(above, piece, edge)) wrapped.add(index);
     }
     above = piece;
