@@ -149,6 +149,26 @@ const CONTRACTS = {
     ]),
     { numbering: numbering(["decimal", "%1."], ["decimal", "%2."]) },
   ],
+  listBelowLastBoldTitle: [
+    [
+      paragraph([run("1. Rent", "<w:b/>")]),
+      paragraph("It is low."),
+      paragraph([run("2. Pets", "<w:b/>")]),
+      item("cats"),
+      item("dogs"),
+    ],
+    { numbering: numbering(["decimal", "%1."]) },
+  ],
+  typedListBelowHeadings: [
+    [
+      paragraph("1. Rent", styled("Art")),
+      paragraph("2. Pets", styled("Art")),
+      paragraph("1. cats", INDENT),
+      paragraph("2. dogs", INDENT),
+      paragraph("3. Law", styled("Art")),
+    ],
+    { styles: style("Art", 1) },
+  ],
   requirements: [[paragraph("REQ-1\tThe pump starts.", INDENT), paragraph("3. Valves")], {}],
   annexes: [
     [
@@ -448,6 +468,17 @@ test.each<
   ],
   ["listsBelowTypedHeadings", "Kent", "1. It is old.", ["1 It is old."], []],
   ["listsBelowBoldTitles", "Kent", "1. It is old.", ["1 It is old."], []],
+  [
+    "listBelowLastBoldTitle",
+    "dogs",
+    "**3. Law**\nThat of Kent.",
+    ["3. Law", "That of Kent."],
+    ["Rent"],
+  ],
+  ["listBelowLastBoldTitle", "dogs", "# 3. Law", ["3. Law"], ["Rent"]],
+  ["listBelowLastBoldTitle", "dogs", "3. birds", ["3 birds"], ["dogs"]],
+  ["typedListBelowHeadings", "dogs", "3. birds", ["3. birds"], ["dogs"]],
+  ["typedListBelowHeadings", "dogs", "# 3. Tax", ["3. Tax"], ["Law"]],
   ["restarted", "Rights", "a) rest\nb) eat", ["a) rest", "b) eat"], []],
   [
     "paddedNumbers",

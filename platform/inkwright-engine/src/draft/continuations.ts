@@ -137,7 +137,8 @@ function continuationIn(
   /** Whether a list item that was written comes next in the list beside the place. */
   const joinsListBeside = ({ from, level: inner, replaces }: Continuation) => {
     const isNext = level !== undefined && inner === null && !replaces;
-    return isNext && from >= listBegin && from <= at && itemAt(from) !== null;
+    const isInList = from >= listBegin && from <= at && itemAt(from) !== null;
+    return isNext && (isInList || (from === at - 1 && !isHeading(blocks[from]!)));
   };
   // Below the heading "1. Rent", the items "1. It is low." and "1. Keys" are those of another list, and "3. Keys"
   // that of the list beside it, even if a heading has the same number.
@@ -153,7 +154,7 @@ function continuationIn(
   const partLevel = itemAt(at)?.level ?? 0;
   const rankOf = (each: Continuation) => {
     if (!joinsListBeside(each)) return 0;
-    return itemAt(each.from)!.level < partLevel ? 1 : 2;
+    return (itemAt(each.from)?.level ?? partLevel) < partLevel ? 1 : 2;
   };
   const [first, ...others] = found
     .flatMap((each) => (each.difference === least ? each.place : []))

@@ -2,6 +2,7 @@
 // of its kind, or the text around it.
 import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
+import { formOfNumber } from "./continuations.ts";
 import type {
   Block,
   Container,
@@ -31,11 +32,12 @@ export function modelFor(place: WrittenPlace): Model | "new list" | null {
   const { container, index, block, known } = place;
   const { style, list, isProse, isTitle } = block;
   if (list?.kind === "bullet") return modelForPoint(place, list.level);
-  const found = isProse
+  const continued = isProse
     ? null
     : container.continuationAt(index, numberedTextOf(block), list?.level, known);
+  if (list) return modelForItem(place, list, continued);
+  const found = continued && (typedTitleLike(place, continued) ?? continued);
   if (style) return modelForHeading(place, Number(style.slice(-1)), found);
-  if (list) return modelForItem(place, list, found);
   return (
     found ??
     modelBesideTab(place) ??
@@ -142,6 +144,16 @@ function modelForHeading(place: WrittenPlace, level: number, found: Model | null
   if (continued && isPeer(continued)) return found;
   // Some documents have titles and clauses that only look like headings, or have another level.
   return nearest(place, isPeer) ?? (continued ? found : null) ?? modelForTitle(place);
+}
+
+/** Where titles have typed numbers, "**3. Law**" is one of them and no third item of the list above it. */
+function typedTitleLike(place: WrittenPlace, { from }: Continuation): Model | null {
+  const { container, block } = place;
+  const isTitled = block.style || (block.isTitle && block.runs.every(({ bold }) => bold));
+  const peer = paragraphAt(container, from);
+  if (!isTitled || !peer?.list() || peer.headingLevel() !== null) return null;
+  const kind = `title ${formOfNumber(textOf(block))}`;
+  return nearest(place, (paragraph) => paragraph.kind() === kind);
 }
 
 /** The level of a point beside another: one inside a numbered item may be written without its indentation. */
