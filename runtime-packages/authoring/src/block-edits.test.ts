@@ -476,3 +476,15 @@ describe("refusals leave the document as it was", async () => {
     expect(await textsOf(document)).toEqual(before);
   });
 });
+
+test("a value that replaces the prompt of a form's field stands in the field", async () => {
+  const prompt = run("Click here to enter text.");
+  const control = `<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`;
+  for (const options of [{}, PROPOSED]) {
+    const document = await opened([paragraph([run("Name: "), control])]);
+    await document.editBlock(await idOf(document, "Name"), "Name: Ann Berg", options);
+    if (options === PROPOSED) await document.acceptRevisions({ author: "Ada" });
+    const markup = partsOf(await document.export("docx"))["word/document.xml"];
+    expect(markup).toContain(`<w:sdtPr/><w:sdtContent>${run("Ann Berg")}</w:sdtContent>`);
+  }
+});

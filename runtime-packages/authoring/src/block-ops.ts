@@ -189,12 +189,15 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
     }
     const located = { begin: head.length, end: head.length + word.length };
     let at = { placement: anchor?.placement ?? "after", range: located };
+    // The first words take the place of the old ones, also in the field of a form.
+    const [first = { text: "" }] = segments;
+    const replaced = anchor ? null : view.setText(first.text, located);
     for (const segment of segments) {
-      const range = view.addInlineText(segment.text, at);
+      const isSet = replaced && segment === first;
+      const range = isSet ? replaced : view.addInlineText(segment.text, at);
       view.setFormatting({ ...inherited, ...emphasisOf(segment) }, range);
       at = { placement: "after", range };
     }
-    if (!anchor) view.setText("", located);
   }
 
   function edit({ target, hunks, fill, style }: EditOp): number {
