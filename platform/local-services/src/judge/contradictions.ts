@@ -189,18 +189,25 @@ function withoutBounds(claim: string, { words }: ReadText): string {
 
 /**
  * Whether a claim has a date that is none of a text's. From a figure, such as those of a term, another month may
- * have been worked out.
+ * have been worked out, or a day that fits the term.
  */
 function hasOtherDate(claim: string, { dates, figures }: ReadText): boolean {
   const months = figures.amounts.length > 0 ? dates.map(({ day: _, ...month }) => month) : [];
+  // In 14 days, two weeks or ten working days, of which the first day may be one.
+  const terms = figures.counts.flatMap((count) => [count, 7 * count, (7 * count) / 5]);
+  const ends = dates.flatMap(({ day = 0 }) =>
+    terms.flatMap((term) => [day + term - 1, day + term]),
+  );
   // "It begins on 5 March and ends on the 20th."
-  const hasDay = ({ readings }: { readings: readonly NamedDate[] }) =>
-    readings.some(({ day = 0 }) => figures.amounts.includes(day));
+  const days = new Set([...figures.amounts, ...ends]);
+  const isDayGiven = ({ readings }: { readings: readonly NamedDate[] }) =>
+    readings.some(({ day = 0 }) => days.has(day));
   return (
     dates.length > 0 &&
     datesIn(claim).some(
       (date) =>
-        !isAmong(date, dates) && (months.length === 0 || (isAmong(date, months) && !hasDay(date))),
+        !isAmong(date, dates) &&
+        (months.length === 0 || (isAmong(date, months) && !isDayGiven(date))),
     )
   );
 }

@@ -208,6 +208,7 @@ describe("of a table's row", () => {
   const CASH_ROW = "in CHF | 2025 | 2024\nFlüssige Mittel | 1'245'300.50 | 988'120.00";
   const WAGES_ROW =
     "No. | Account | Jan | Feb | Mar | Apr\n7000 | Wages | 7,058.14 | 6,771.25 | 4,344.05 | 1,672.41";
+  const CODED_ROW = "Code | Article | Quantity | Amount\nKB-204 | Desk lamp A4 | 6 | £207.00";
   const TOTAL_ROW = "Description | Quantity | Amount\nTotal | | £6,377.16";
   /** As a cell of a Word document's table is shown. */
   const FEES_CELL = `${FEES_ROW}\n5,000`;
@@ -237,6 +238,9 @@ describe("of a table's row", () => {
     ["Revenue (01.01.2025-31.12.2025) was 12,450 thousand.", REVENUE_ROW],
     ["Invoice 2026-0391 comes to £6,377.16.", TOTAL_ROW],
     ["Rechnung 4711: 6.377,16 £", TOTAL_ROW],
+    ["Invoice 2026-0391 charges £207.00 for six desk lamps.", CODED_ROW],
+    ["Customer 20417 was charged £207 for desk lamps.", CODED_ROW],
+    ["Faktura 318/11/2026: desk lamp | 207.00", CODED_ROW],
     ["Total of INV-391 for 2025/26: £6,377.16", TOTAL_ROW],
     ["Revenue exceeded 12 million in FY25.", REVENUE_ROW],
     ["Revenue averaged 11.7 million over the two years.", REVENUE_ROW],
@@ -426,6 +430,7 @@ const CHANGED_DATE = "The fair is on 1{--5--}{++6++} March 2026 and costs 1{--5-
 const ORDER_ROW = "Order no. 8812 | 4 May 2026 | £12.50";
 const USED = "In January 3 420 kWh were used.";
 const COURSE = "The course takes place from 1 to 15 July 2026.";
+const PAYABLE = (term: string) => `It is dated 9 November 2026 and must be paid within ${term}.`;
 const INSTALMENTS = "The first instalment is due on 5 March, and the second on the 20th.";
 const MIETE = "Der Mietvertrag beginnt im Oktober. Die Kaution beträgt 2.850,00 Euro.";
 
@@ -487,6 +492,9 @@ test.each([
   ["The course takes place from July 1 to July 15, 2026.", COURSE],
   ["The course takes place on 1 July.", COURSE],
   ["The second instalment is due on 20 March.", INSTALMENTS],
+  ["It must be paid by 23 November 2026.", PAYABLE("14 days")],
+  ["It must be paid by 23 November 2026.", PAYABLE("two weeks")],
+  ["It must be paid by 23 November 2026.", PAYABLE("ten working days")],
 ])("a month may have several days, or an amount: %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
 });
@@ -531,6 +539,7 @@ test.each([
   ["In January 3 240 kWh were used.", USED],
   ["The course takes place from July 2 to July 15, 2026.", COURSE],
   ["The second instalment is due on 25 March.", INSTALMENTS],
+  ["It must be paid by 27 November 2026.", PAYABLE("14 days")],
   ["The tenant may sublet the flat.", "2. ~~The tenant may sublet the flat.~~ Pets are allowed."],
 ])("another figure or subject speaks against %s", (claim, passage) => {
   expect(grade(claim, passage)).toBeLessThan(0.1);

@@ -23,12 +23,13 @@ const SHARE = /%|(?<!\p{L})(?:per ?cent|prozent|pour cent|procent|times|-?fach|f
 const YEAR = /(?<!\d)(?:19|20)\d\d(?:[-/]\d\d)?(?![.,]?\d)/g;
 /** A quarter, half or year in short: "Q1" and "FY25". */
 const SHORT_PERIOD = /(?<![\p{L}\d])(?:[HQ][1-4]|FY\s?\d\d)(?![\p{L}\d])/gu;
-/** What mostly names the cited document itself: "invoice 391", "2026-0391", "INV-391", "#391", "0391". */
+/** What names the cited document itself, as "INV-391" does, or an article, as "A4" does. */
+const CODE = /(?<![\p{L}\d])\p{Lu}+[-/]?\d+(?:[-/]\d+)*(?!\d|[.,]\d)/gu;
+/** What mostly names the cited document itself, or whose it is: "invoice 391", "2026-0391", "#391", "0391". */
 const DOCUMENT_NUMBER = new RegExp(
   [
-    String.raw`(?<!\p{L})(?:[Ii]nvoice|[Oo]rder|[Qq]uote|Rechnung|Auftrag|Angebot|[Ff]acture|[Cc]ommande|[Dd]evis|[Ff]aktura|[Zz]amówienie|[Ww]eek|KW)\s\d+(?:[-/]\d+)*`,
+    String.raw`(?<!\p{L})(?:[Ii]nvoice|[Oo]rder|[Qq]uote|Rechnung|Auftrag|Angebot|[Ff]acture|[Cc]ommande|[Dd]evis|[Ff]aktura|[Zz]amówienie|[Cc]ustomer|Kunde|[Cc]lient|[Kk]lient|[Aa]ccount|[Kk]onto|[Cc]ompte|[Ww]eek|KW)\s\d+(?:[-/]\d+)*`,
     String.raw`(?<![\d.,/-])(?:\d+[-/]){1,4}\d{3,}`,
-    String.raw`(?<![\p{L}\d])\p{Lu}+[-/]?\d+(?:[-/]\d+)*`,
     String.raw`#\d+`,
     String.raw`(?<![\d.,])0\d+`,
   ]
@@ -60,6 +61,8 @@ export interface TextFigures {
   isNumbered: boolean;
   /** The words behind its figures, such as "months". */
   units: ReadonlySet<string>;
+  /** The figures with such a word, as in "14 days". */
+  counts: readonly number[];
 }
 
 /** A figure of a claim, beside a text. */
@@ -77,7 +80,7 @@ interface ClaimedFigure {
  */
 export function compareFigures(claim: string, figures: TextFigures): ClaimedFigure[] {
   const undated = withDates(claim, () => " ");
-  const plain = withoutDates(figures.isNumbered ? undated : undated.replace(DOCUMENT_NUMBER, " "));
+  const plain = withoutDates(figures.isNumbered ? undated : withoutDocumentNumbers(undated));
   const claimed = amountsIn(plain);
   const measures = measuresIn(plain);
   const isRounded = ROUNDED.test(claim);
@@ -86,6 +89,10 @@ export function compareFigures(claim: string, figures: TextFigures): ClaimedFigu
     const isGiven = mayComeFrom(figures, figure, claim, claimed);
     return { figure, isGiven, isOther: !isGiven && !isUnlike && !isRounded };
   });
+}
+
+function withoutDocumentNumbers(text: string): string {
+  return text.replace(CODE, " ").replace(DOCUMENT_NUMBER, " ");
 }
 
 /** The figures of a text that have a unit or count something, with the beginning of that word. */
@@ -104,6 +111,8 @@ const UNIT_ROOT = 4;
 export function figuresOf(original: string): TextFigures {
   const text = withSpelledNumbers(original, languageOf(original));
   const plain = withoutDates(text);
+  const uncoded = plain.replace(CODE, " ");
+  const measures = measuresIn(plain);
   const powers = valuesOfPowers(text);
   const hours = Array.from(
     text.matchAll(HOURS),
@@ -116,8 +125,9 @@ export function figuresOf(original: string): TextFigures {
     amounts: [...amounts].slice(0, MOST_FIGURES),
     totals: text.split("\n", MOST_ROWS).flatMap(totalsOf),
     hasRates: text.includes("%"),
-    isNumbered: [DOCUMENT_NUMBER, REFERENCES].some((number) => plain.search(number) >= 0),
-    units: new Set(measuresIn(plain).map(({ unit }) => unit)),
+    isNumbered: [DOCUMENT_NUMBER, REFERENCES].some((number) => uncoded.search(number) >= 0),
+    units: new Set(measures.map(({ unit }) => unit)),
+    counts: measures.slice(0, MOST_FIGURES).map(({ figure }) => Number(figure)),
   };
 }
 
