@@ -141,7 +141,11 @@ function hasOtherFigure(claim: string, read: ReadText): boolean {
   return sentenceSpans(claim, { endIfUnsure: true }).some(({ start, end }) => {
     const stated = withoutClauseNumbers(claim.slice(start, end));
     const compared = compareFigures(stated, read.figures);
-    if (read.isTable) return read.isComparable && compared.some(({ isOther }) => isOther);
+    if (read.isTable) {
+      // With one of its figures, a claim may add others from elsewhere, such as the number of an invoice.
+      const isFromRow = compared.some(({ figure }) => read.figures.named.has(figure));
+      return read.isComparable && !isFromRow && compared.some(({ isOther }) => isOther);
+    }
     const plain = withoutBounds(stated, read);
     const undated = withDates(plain, () => " ");
     if (!hasWords(undated, read)) return false;

@@ -23,20 +23,6 @@ const SHARE = /%|(?<!\p{L})(?:per ?cent|prozent|pour cent|procent|times|-?fach|f
 const YEAR = /(?<!\d)(?:19|20)\d\d(?:[-/]\d\d)?(?![.,]?\d)/g;
 /** A quarter, half or year in short: "Q1" and "FY25". */
 const SHORT_PERIOD = /(?<![\p{L}\d])(?:[HQ][1-4]|FY\s?\d\d)(?![\p{L}\d])/gu;
-/** What names the cited document itself, as "INV-391" does, or an article, as "A4" does. */
-const CODE = /(?<![\p{L}\d])\p{Lu}+[-/]?\d+(?:[-/]\d+)*(?!\d|[.,]\d)/gu;
-/** What mostly names the cited document itself, or whose it is: "invoice 391", "2026-0391", "#391", "0391". */
-const DOCUMENT_NUMBER = new RegExp(
-  [
-    String.raw`(?<!\p{L})(?:[Ii]nvoice|[Oo]rder|[Qq]uote|Rechnung|Auftrag|Angebot|[Ff]acture|[Cc]ommande|[Dd]evis|[Ff]aktura|[Zz]amówienie|[Cc]ustomer|Kunde|[Cc]lient|[Kk]lient|[Aa]ccount|[Kk]onto|[Cc]ompte|[Ww]eek|KW)\s\d+(?:[-/]\d+)*`,
-    String.raw`(?<![\d.,/-])(?:\d+[-/]){1,4}\d{3,}`,
-    String.raw`#\d+`,
-    String.raw`(?<![\d.,])0\d+`,
-  ]
-    .map((number) => String.raw`${number}(?!\d|[.,]\d)`)
-    .join("|"),
-  "gu",
-);
 /** "8:20", a time or the length of one. */
 const HOURS = /(?<![\d:])(\d{1,3}):([0-5]\d)(?![\d:])/g;
 
@@ -57,8 +43,6 @@ export interface TextFigures {
   /** Sums and means of several. */
   totals: readonly number[];
   hasRates: boolean;
-  /** Whether it has numbers such as "order no. 8812" itself, so that another one contradicts it. */
-  isNumbered: boolean;
   /** The words behind its figures, such as "months". */
   units: ReadonlySet<string>;
   /** The figures with such a word, as in "14 days". */
@@ -79,8 +63,7 @@ interface ClaimedFigure {
  * table's title only, so dates don't count.
  */
 export function compareFigures(claim: string, figures: TextFigures): ClaimedFigure[] {
-  const undated = withDates(claim, () => " ");
-  const plain = withoutDates(figures.isNumbered ? undated : withoutDocumentNumbers(undated));
+  const plain = withoutDates(claim);
   const claimed = amountsIn(plain);
   const measures = measuresIn(plain);
   const isRounded = ROUNDED.test(claim);
@@ -89,10 +72,6 @@ export function compareFigures(claim: string, figures: TextFigures): ClaimedFigu
     const isGiven = mayComeFrom(figures, figure, claim, claimed);
     return { figure, isGiven, isOther: !isGiven && !isUnlike && !isRounded };
   });
-}
-
-function withoutDocumentNumbers(text: string): string {
-  return text.replace(CODE, " ").replace(DOCUMENT_NUMBER, " ");
 }
 
 /** The figures of a text that have a unit or count something, with the beginning of that word. */
@@ -111,7 +90,6 @@ const UNIT_ROOT = 4;
 export function figuresOf(original: string): TextFigures {
   const text = withSpelledNumbers(original, languageOf(original));
   const plain = withoutDates(text);
-  const uncoded = plain.replace(CODE, " ");
   const measures = measuresIn(plain);
   const powers = valuesOfPowers(text);
   const hours = Array.from(
@@ -125,7 +103,6 @@ export function figuresOf(original: string): TextFigures {
     amounts: [...amounts].slice(0, MOST_FIGURES),
     totals: text.split("\n", MOST_ROWS).flatMap(totalsOf),
     hasRates: text.includes("%"),
-    isNumbered: [DOCUMENT_NUMBER, REFERENCES].some((number) => uncoded.search(number) >= 0),
     units: new Set(measures.map(({ unit }) => unit)),
     counts: measures.slice(0, MOST_FIGURES).map(({ figure }) => Number(figure)),
   };
