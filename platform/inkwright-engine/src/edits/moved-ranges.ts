@@ -97,21 +97,25 @@ export function withFollowingRanges(before: PackageState, after: PackageState): 
     const rest = extents.get(range);
     return rest !== undefined && rest.begin === rest.end;
   };
-  return gone.reduce((state, old) => {
+  const moves = gone.flatMap((old) => {
     const ranges = followingRangesOf(old).filter(({ range }) => isEmpty(range));
     const place = ranges.length > 0 && movedParagraph(old, paragraphs);
-    if (!place) return state;
-    const names = new Set(ranges.map(({ range }) => range));
-    return updateElement(withoutRanges(state, part, names), place.key, (paragraph) => {
-      const properties = child(paragraph, "w:pPr");
-      return withChildren(paragraph, [
-        ...(properties ? [properties] : []),
-        ...ranges.map(({ start }) => start),
-        ...paragraph.children.filter((each) => each !== properties),
-        ...ranges.flatMap(({ ends }) => ends),
-      ]);
-    });
-  }, after);
+    return place ? { place, ranges } : [];
+  });
+  const names = new Set(moves.flatMap(({ ranges }) => ranges.map(({ range }) => range)));
+  return moves.reduce(
+    (state, { place, ranges }) =>
+      updateElement(state, place.key, (paragraph) => {
+        const properties = child(paragraph, "w:pPr");
+        return withChildren(paragraph, [
+          ...(properties ? [properties] : []),
+          ...ranges.map(({ start }) => start),
+          ...paragraph.children.filter((each) => each !== properties),
+          ...ranges.flatMap(({ ends }) => ends),
+        ]);
+      }),
+    withoutRanges(after, part, names),
+  );
 }
 
 /** The part of their words that a moved paragraph and its old text share at least. */
