@@ -1,3 +1,4 @@
+import type { TableCell } from "@kyr/docx-model/model.ts";
 import { COUNTED_IN } from "@kyr/node-kit/amounts.ts";
 
 /** What a cell of a table needs from those around it to be understood. */
@@ -8,11 +9,7 @@ export interface RowContext {
   columns?: string;
 }
 
-/** How many columns a cell takes, if several, and whether it only continues the one above it. */
-export interface CellMerge {
-  span?: number;
-  isContinued?: boolean;
-}
+type CellMerge = Pick<TableCell, "span" | "isContinued">;
 
 /** In characters. Longer rows hold texts that say enough by themselves. */
 const LONGEST_ROW = 1000;

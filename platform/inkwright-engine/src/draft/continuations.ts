@@ -102,6 +102,7 @@ function continuationIn(
     typedPointAt(state, container, at, text) ?? insertedNumberAt(state, container, at, text);
   if (point || !MAY_BE_NUMBERED.test(text)) return point;
   if (REFERENCE.test(text) && isRunningText(text)) return null;
+  const blocks = blocksOf(container);
   const possible = [...numbersAt(state, container, at, known)];
   const ofLevel = possible.filter(({ depth }) => depth === level);
   const words = wordsIn(text);
@@ -116,7 +117,7 @@ function continuationIn(
       if (parts.some((part, index) => part !== words[index])) return [];
       const opening = openingOf(text, written, parts, place.typed);
       if (opening === 0) return [];
-      const peer = blocksOf(container)[place.from]!;
+      const peer = blocks[place.from]!;
       // "3 days" has no number, and "12 High Street" only where "11 Costs" has one.
       const isBare = parts.length === 1 && !new RegExp(SIGN, "u").test(text.slice(0, opening));
       const areTitles = [text, textOf(peer)].every((each) => !isRunningText(each));
@@ -128,7 +129,6 @@ function continuationIn(
       return difference < 2 || isLoose ? { difference, place: { ...place, opening } } : [];
     },
   );
-  const blocks = blocksOf(container);
   const itemAt = (index: number) => {
     const block = blocks[index];
     return block?.name === "w:p" && !isHeading(block) ? listReaderOf(state)(block) : null;
@@ -161,7 +161,7 @@ function continuationIn(
     .toSorted((one, other) => rankOf(other) - rankOf(one));
   if (!first) return level === undefined ? typedLikeAnother(state, container, at, text) : null;
   // Where both the clauses and their points are 1, 2 and 3, a title is a clause, and a sentence a point.
-  const peerOf = ({ from }: Continuation) => blocksOf(container)[from]!;
+  const peerOf = ({ from }: Continuation) => blocks[from]!;
   const listOf = (each: Continuation) => listReaderOf(state)(peerOf(each))?.numId;
   const isAlike = (each: Continuation) =>
     each.level === null && isRunningText(textOf(peerOf(each))) === isRunningText(text);

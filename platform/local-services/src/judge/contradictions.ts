@@ -199,9 +199,8 @@ function hasOtherDate(claim: string, { dates, figures }: ReadText): boolean {
   const months = figures.amounts.length > 0 ? dates.map(({ day: _, ...month }) => month) : [];
   // In 14 days, two weeks or ten working days, of which the first day may be one.
   const terms = figures.counts.flatMap((count) => [count, 7 * count, (7 * count) / 5]);
-  const ends = dates.flatMap(({ day = 0 }) =>
-    terms.flatMap((term) => [day + term - 1, day + term]),
-  );
+  const starts = new Set(dates.map(({ day = 0 }) => day));
+  const ends = [...starts].flatMap((day) => terms.flatMap((term) => [day + term - 1, day + term]));
   // "It begins on 5 March and ends on the 20th."
   const days = new Set([...figures.amounts, ...ends]);
   const isDayGiven = ({ readings }: { readings: readonly NamedDate[] }) =>
