@@ -47,6 +47,8 @@ export type CitationPassage = z.infer<typeof CitationPassageSchema>;
 
 /** A passage to open, with the other citations of its document that the viewer marks too. */
 export const CitationTargetSchema = CitationPassageSchema.extend({
+  /** The passages are marked, but the document stays where the person has left it. */
+  keepsPlace: z.literal(true).optional(),
   marks: z
     .object({
       citations: z.array(CitationPassageSchema).min(1),

@@ -29,6 +29,7 @@ import {
 
 const place = (pageIndex: number) => ({ pageIndex, rects: [] });
 const ACTIVE = place(1);
+const MARKS_ONLY = { ...ACTIVE, keepsPlace: true };
 
 function viewing(docPaths: string[], script: DesktopScript = {}) {
   return canvasWindow(docPaths, {
@@ -115,31 +116,21 @@ test("a PDF that changed on disk is mounted again at its page, once", async () =
     7,
     undefined,
   ]);
-  const marks = { citations: [ACTIVE], activeIndex: 0 };
-  expect(desktop.showViewerCitation.mock.calls).toEqual([
-    [ACTIVE],
-    [{ marks, pageIndex: 7, rects: [] }],
-    [ACTIVE],
-  ]);
+  expect(desktop.showViewerCitation.mock.calls).toEqual([[ACTIVE], [MARKS_ONLY], [ACTIVE]]);
 });
 
-test("a document that comes back is where the person left it, also after its tab was closed", async () => {
+test("a document that comes back is where the person left it, with the marks that have come since", async () => {
   const desktop = viewing(["b.pdf", "a.pdf"], {
     mountViewerDocument: () => ({ known: false, resumed: "view" }),
     setDocumentTabs: () => {},
   });
   agents.set([job(JOB)]);
   await mountTop();
-  expect(desktop.showViewerCitation).not.toHaveBeenCalled();
   showCitationOnceLoaded(place(5));
   await mountTop();
   desktop.mountViewerDocument.mockResolvedValue({ known: false, resumed: "page" });
   await mountTop();
-  const marks = { citations: [ACTIVE], activeIndex: 0 };
-  expect(desktop.showViewerCitation.mock.calls).toEqual([
-    [place(5)],
-    [{ marks, pageIndex: 7, rects: [] }],
-  ]);
+  expect(desktop.showViewerCitation.mock.calls).toEqual([[MARKS_ONLY], [place(5)], [MARKS_ONLY]]);
   selectVersion(3);
   closeTab(tabIdAt(0));
   await expect.poll(() => documentTabs.get().length).toBe(1);

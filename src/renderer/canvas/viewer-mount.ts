@@ -120,7 +120,7 @@ export async function mountInViewer(
   }
   const document = topMountKey.get() === mountKey ? onScreen.get()?.document : undefined;
   const isCurrent = () => document !== undefined && onScreen.get()?.document === document;
-  const startsAtPage = document !== undefined && onScreen.get()?.startPage !== undefined;
+  const startsAtPage = onScreen.get()?.startPage !== undefined;
 
   const { resumed, ...report } = await mountAtStartPage(document, agentId, mount).catch((error) => {
     updateOnScreen(document, { hasFailedToLoad: true });
@@ -139,25 +139,18 @@ export async function mountInViewer(
     announceMountReport(document, { editable });
   }
 
+  const pending = takeCitation(document);
+  const comesBack = !pending && (startsAtPage || resumed !== undefined);
   try {
-    const pending = takeCitation(document);
-    if (!pending && resumed === "view") return;
-    const isResumed = startsAtPage || resumed === "page";
     const citation =
       pending ?? (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
     if (!citation || !isCurrent()) return;
-    const page = isResumed && !pending ? await desktop().viewerPage(CANVAS_SLOT) : null;
-    await desktop().showViewerCitation(page ? marksAround(citation, page.pageIndex) : citation);
+    await desktop().showViewerCitation(comesBack ? { ...citation, keepsPlace: true } : citation);
   } catch (error) {
-    // The document may have lost the cited page since. It stays on screen all the same.
-    if (isCurrent()) panelError.set(errorMessage(error));
+    // The document may have lost the cited passage since. It stays on screen all the same, and whoever
+    // comes back to it has asked for no citation.
+    if (isCurrent() && !comesBack) panelError.set(errorMessage(error));
   }
-}
-
-/** A target that shows the citation's marks, but leaves the person at their page. */
-function marksAround(citation: CitationTarget, pageIndex: number): CitationTarget {
-  const marks = citation.marks ?? { citations: [citation], activeIndex: 0 };
-  return { marks, pageIndex, rects: [] };
 }
 
 /** Keeps the job's context at the native viewer's page, for which this page gets no event. */

@@ -80,7 +80,7 @@ export function inkwrightCitations(
     }
   }
 
-  async function show(target: CitationTarget, moves = true): Promise<void> {
+  async function show(target: CitationTarget, moves = !target.keepsPlace): Promise<void> {
     assertAlive();
     const { citations, activeIndex } = target.marks ?? { citations: [target], activeIndex: 0 };
     const located = citations.filter((each) => (each.pointer ?? each.blockText) !== undefined);
@@ -106,7 +106,7 @@ export function inkwrightCitations(
   }
 
   return {
-    /** Moves to the active citation and replaces the highlights. A failure affects no other request. */
+    /** Moves to the active citation, unless the target keeps the place, and replaces the highlights. */
     show: (target: CitationTarget) => queue.run("citation", () => show(target)),
     /** Highlights the same passages in a newer version of the document, without moving there. */
     renew: () =>

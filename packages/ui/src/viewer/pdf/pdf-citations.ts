@@ -15,7 +15,10 @@ export class PdfCitations {
     this.#sdk = sdk;
   }
 
-  /** Scrolls to the target and replaces the marks. A failure affects no other request. */
+  /**
+   * Scrolls to the target, unless it keeps the place, and replaces the marks. A failure affects no other
+   * request.
+   */
   show(target: CitationTarget): Promise<void> {
     return this.#queue.run("citation", () => this.#show(target));
   }
@@ -29,19 +32,19 @@ export class PdfCitations {
 
   async #show(target: CitationTarget): Promise<void> {
     const instance = this.#instance;
-    const { pageIndex } = target;
+    const { pageIndex, keepsPlace } = target;
     this.#assertAlive();
     if (pageIndex >= instance.totalPageCount) {
       throw new Error(
         `This citation names page ${pageIndex + 1}, but the document has ${instance.totalPageCount} pages.`,
       );
     }
-    instance.setViewState((state) => state.set("currentPageIndex", pageIndex));
+    if (!keepsPlace) instance.setViewState((state) => state.set("currentPageIndex", pageIndex));
     const { citations, activeIndex } = target.marks ?? { citations: [target], activeIndex: 0 };
     const located = await Promise.all(citations.map((passage) => this.#locate(passage)));
     this.#assertAlive();
     const union = unionRect(located[activeIndex]!.rects);
-    if (union) instance.jumpToRect(pageIndex, new this.#sdk.Geometry.Rect(union));
+    if (union && !keepsPlace) instance.jumpToRect(pageIndex, new this.#sdk.Geometry.Rect(union));
     await this.#removeMarks();
     this.#assertAlive();
     const items = located.flatMap((passage, index) =>
