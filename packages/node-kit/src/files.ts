@@ -5,9 +5,23 @@ import { basename, dirname, join, sep } from "node:path";
 /** How a file operation fails when there is nothing at its path. */
 const MISSING = ["ENOENT", "ENOTDIR"];
 
+/** How a network drive that is gone answers, if it does. */
+const DRIVE_IS_GONE = ["ENOTCONN", "ESTALE", "EHOSTDOWN", "ETIMEDOUT"];
+
+/**
+ * How a file operation fails at a place that can't be looked at, while others can. A name that is too long
+ * is among them because an answer can cite any name.
+ */
+const UNREACHABLE = [...MISSING, "ELOOP", "EACCES", "EPERM", "ENAMETOOLONG", ...DRIVE_IS_GONE];
+
 /** The result of a file operation, or null when it finds nothing at its path. */
 export function unlessMissing<T>(operation: Promise<T>): Promise<T | null> {
   return unlessCode(operation, ...MISSING);
+}
+
+/** The result of a file operation, or null when its place can't be looked at. */
+export function unlessUnreachable<T>(operation: Promise<T>): Promise<T | null> {
+  return unlessCode(operation, ...UNREACHABLE);
 }
 
 /** The result of a file operation, or null when it fails with one of these system errors. */
@@ -108,6 +122,11 @@ export async function isReadOnly(path: string): Promise<boolean> {
 /** Whether a file operation failed because there is nothing at its path. */
 export function isMissing(error: unknown): boolean {
   return hasCode(error, ...MISSING);
+}
+
+/** Whether a file operation failed because its place can't be looked at. */
+export function isUnreachable(error: unknown): boolean {
+  return hasCode(error, ...UNREACHABLE);
 }
 
 /** Whether a failure is one of these system errors, such as "EEXIST". */

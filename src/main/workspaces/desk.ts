@@ -8,7 +8,7 @@ import type {
   DeskGroup,
   DeskListing,
 } from "@kyr/desktop-protocol/results.ts";
-import { comparableName, hasCode, unlessCode } from "@kyr/node-kit/files.ts";
+import { comparableName, isUnreachable, unlessUnreachable } from "@kyr/node-kit/files.ts";
 import { driveTest, type FolderState, folderState } from "@kyr/node-kit/folder-state.ts";
 
 /** The most stacks and loose pages of one listing, together. */
@@ -19,17 +19,6 @@ const DESK_DIRECTORY_LIMIT = 400;
 
 /** The most documents on top of one stack. */
 const STACK_PREVIEW_LIMIT = 3;
-
-/** How a network drive that is gone answers, if it does. */
-const DRIVE_IS_GONE = ["ENOTCONN", "ESTALE", "EHOSTDOWN", "ETIMEDOUT"];
-
-/**
- * System errors that make one place unavailable without failing the listing. A name that is too long
- * is among them because an answer can cite any name.
- */
-const UNREACHABLE = ["ENOENT", "ENOTDIR", "ELOOP", "EACCES", "EPERM", "ENAMETOOLONG"].concat(
-  DRIVE_IS_GONE,
-);
 
 const { compare: compareNames } = new Intl.Collator();
 
@@ -153,7 +142,7 @@ async function fillStacks(root: string, stacks: readonly Stack[]): Promise<void>
     const takeDocument = (file: Dirent) => isDocumentPath(file.name) && documents.add(file);
     const folders =
       (await state) !== "silent" &&
-      (await unlessCode(readFolder(root, directory, takeDocument), ...UNREACHABLE));
+      (await unlessUnreachable(readFolder(root, directory, takeDocument)));
     if (!folders) {
       stack.folder.countsTruncated = true;
       continue;
@@ -185,7 +174,7 @@ async function canEnter(root: string, directory: string): Promise<boolean> {
     await checkedDirectory(root, directory);
     return true;
   } catch (error) {
-    if (error instanceof UnavailableDeskDirectoryError || hasCode(error, ...UNREACHABLE)) {
+    if (error instanceof UnavailableDeskDirectoryError || isUnreachable(error)) {
       return false;
     }
     throw error;
@@ -221,7 +210,7 @@ async function readFolder(
 
 async function leadsToFile(path: string): Promise<boolean> {
   if ((await folderState(path)) === "silent") return false;
-  const stats = await unlessCode(stat(path), ...UNREACHABLE);
+  const stats = await unlessUnreachable(stat(path));
   return stats?.isFile() ?? false;
 }
 

@@ -1,4 +1,6 @@
+import { chmodSync } from "node:fs";
 import { join } from "node:path";
+import { runWithOrdinaryRights } from "@kyr/test-kit/ordinary-rights.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
@@ -14,4 +16,13 @@ test("the documents of all tasks are found, but not the agent's pages", async ()
     join("a", "b.md"),
     "letter.docx",
   ]);
+});
+
+test("a folder that can't be read hides no other document", async () => {
+  const root = temporaryFolder();
+  for (const file of ["archive/closed.md", "letter.docx"]) putFile(join(root, file), "");
+  chmodSync(join(root, "archive"), 0);
+  const list = `import { documentsIn } from ${JSON.stringify(import.meta.resolve("./task-documents.ts"))};
+    console.log((await documentsIn(process.argv.slice(1))).map(({ name }) => name).join());`;
+  expect(await runWithOrdinaryRights(list, root)).toBe("letter.docx\n");
 });

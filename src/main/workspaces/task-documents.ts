@@ -1,6 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { unlessMissing } from "@kyr/node-kit/files.ts";
+import { unlessUnreachable } from "@kyr/node-kit/files.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { isSampleAgreement, SAMPLE_AGREEMENT_NAME } from "./sample-agreement.ts";
 
@@ -18,14 +18,14 @@ export interface TaskDocument {
 }
 
 /**
- * The documents in folders that the app deletes with their task. Links are left out, and so is the sample
- * agreement while nobody has changed it.
+ * The documents in folders that the app deletes with their task. Links are left out, and so are folders
+ * that can't be read, and the sample agreement while nobody has changed it.
  */
 export async function documentsIn(folders: readonly string[]): Promise<TaskDocument[]> {
   const found: TaskDocument[] = [];
   const places = folders.map((folder) => ({ folder, below: "" }));
   for (const { folder, below } of places) {
-    const entries = await unlessMissing(readdir(join(folder, below), { withFileTypes: true }));
+    const entries = await unlessUnreachable(readdir(join(folder, below), { withFileTypes: true }));
     for (const entry of entries ?? []) {
       const name = join(below, entry.name);
       if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
@@ -44,12 +44,14 @@ export async function documentsOfAllTasks({
   jobWorkspacesDir,
 }: Pick<HarnessPaths["state"], "scratchDir" | "jobWorkspacesDir">): Promise<TaskDocument[]> {
   const folders = [scratchDir, jobWorkspacesDir].map(async (place) => {
-    const names = (await unlessMissing(readdir(place))) ?? [];
+    const names = (await unlessUnreachable(readdir(place))) ?? [];
     return names.map((name) => join(place, name));
   });
   return documentsIn((await Promise.all(folders)).flat());
 }
 
 async function isUntouchedSample(path: string, name: string): Promise<boolean> {
-  return name === SAMPLE_AGREEMENT_NAME && isSampleAgreement(await readFile(path));
+  if (name !== SAMPLE_AGREEMENT_NAME) return false;
+  const bytes = await unlessUnreachable(readFile(path));
+  return bytes !== null && isSampleAgreement(bytes);
 }
