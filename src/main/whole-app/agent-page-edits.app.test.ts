@@ -57,8 +57,9 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
     await question.waitFor({ state: "detached" });
   }
   expect((await agent("show_page", { file: "letter.html" })).result).toContain(
-    "the open document's unsaved edits, so nothing was shown",
+    "the person is being asked whether to save the open document's edits first",
   );
+  await question.getByRole("button", { name: "Cancel" }).click();
 
   await window.keyboard.press("ControlOrMeta+s");
   await expect.poll(() => textOf("letter.docx")).toBe("Dear Sir");

@@ -136,6 +136,21 @@ test("a double click starts the agent once, and makes each of its notes", async 
   );
 });
 
+test("both clicks count where the first one brings the next row under the pointer, but not on the same button", async () => {
+  const row = (id: number) =>
+    `<button data-kyr-send="done" data-kyr-mode="run" data-kyr-payload="${id}">Row ${id}</button>`;
+  const frame = await show(`<div onclick="event.target.remove()">${row(1)}${row(2)}</div>
+    <button onclick="kyrCanvas.send({ trigger: 'add', mode: 'run', payload: text.value }); text.value = ''">
+    Add</button><input id="text" value="milk">`);
+  await frame.getByText("Row 1").dblclick();
+  await frame.getByText("Add").dblclick();
+  await expectMessages([
+    { trigger: "done", payload: 1 },
+    { trigger: "done", payload: 2 },
+    { trigger: "add", payload: "milk" },
+  ]);
+});
+
 test("a listener fills in a field anew when the form is sent again", async () => {
   const frame = await show(`<form data-kyr-send="note" data-kyr-mode="run"
     onsubmit="this.text.value = this.firstChild.innerText"><div contenteditable></div>

@@ -41,19 +41,44 @@ export async function handleCanvasRequest(request: CanvasHostRequest): Promise<u
       displaced,
     );
   }
-  // The main process waits only seconds for a render, too short to ask the person.
   if (request.op === "render" && entryOnScreen(all, selected, agentId)) {
-    const displaced = { subject: OPEN_DOCUMENT, action: "shown" };
-    let reason: string | undefined;
-    const noteReason = (error: unknown) => {
-      reason = describeError(error);
-    };
+    await makeWayForPage(request);
+  }
+  return serve(request);
+}
+
+/** The page that appears once the person has answered about the edits in its place. */
+let waitingPage: CanvasHostRequest | undefined;
+
+/**
+ * Saves the edits on screen before a page takes their place. The main process waits only seconds for a page,
+ * too short for the person to answer. So the agent is refused when they have to be asked, and the page
+ * appears after their answer.
+ */
+async function makeWayForPage(request: CanvasHostRequest): Promise<void> {
+  const { agentId } = request;
+  const displaced = { subject: OPEN_DOCUMENT, action: "shown" };
+  let reason: string | undefined;
+  const noteReason = (error: unknown) => {
+    reason = describeError(error);
+  };
+  if (!waitingPage) {
     const outcome = await settleInPause(agentId, displaced, () =>
       withEditsSavedThen(() => {}, noteReason),
     );
-    assertEditsSettled(outcome, displaced, reason);
+    if (outcome !== "kept") return assertEditsSettled(outcome, displaced, reason);
+    void showAfterAnswer(agentId);
   }
-  return serve(request);
+  waitingPage = request;
+  throw new Error(
+    "the person is being asked whether to save the open document's edits first; the page appears when they agree, so don't show it again",
+  );
+}
+
+async function showAfterAnswer(agentId: string): Promise<void> {
+  const outcome = await askAboutEdits(agentId);
+  if (waitingPage && outcome === "proceeded") serve(waitingPage);
+  waitingPage = undefined;
 }
 
 /** What a request takes off the screen, and what it does, as its refusal names them. */

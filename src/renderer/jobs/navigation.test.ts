@@ -40,10 +40,10 @@ test.each<[string, () => unknown, string]>([
 });
 
 test.each<[CanvasRequest, string]>([
-  [renderRequest("Chart"), "so nothing was shown"],
+  [renderRequest("Chart"), "the person is being asked whether to save the open document's edits"],
   [{ op: "openDocument", docPath: "b.md", readOnly: false }, "so nothing was opened"],
 ])("the agent's %j does not displace the edits in its page", async (asked, refusal) => {
   const { request, place } = await editingInPage();
-  await expect(request(asked)).rejects.toThrow(`the open document's unsaved edits, ${refusal}`);
+  await expect(request(asked)).rejects.toThrow(refusal);
   expect(place()).toBe("job: a.md [Plan]");
 });

@@ -44,8 +44,10 @@ export function createSubmissions(context: BootstrapContext) {
   let isPaused = false;
   /** Whether the page is just being told of the second click of a double click. */
   let isSecondClick = false;
-  /** The trigger that has started the agent since the last single click. */
-  let startedBy: string | undefined;
+  /** What the person has clicked last. */
+  let clicked: EventTarget | null = null;
+  /** What has started the agent since the last single click. */
+  let started: { by: EventTarget | null; trigger: string; json: string } | undefined;
   const sentForms = new FormMap<EventTarget, SentForm>();
   /** What listeners have filled in. They may do so again when the form is sent once more. */
   const filledIn = new FormMap<Element, string>();
@@ -69,9 +71,11 @@ export function createSubmissions(context: BootstrapContext) {
       const json = jsonOrRefusal(payload);
       if (json === undefined) return;
       if (mode === "run") {
-        // Who double-clicks a button wants its work done once.
-        if (isSecondClick && trigger === startedBy) return;
-        startedBy = trigger;
+        // Who double-clicks a button wants its work done once. Where the first click has brought another
+        // button under the pointer, such as that of a list's next row, the second one is for that.
+        const isSame = started?.by === clicked || started?.json === json;
+        if (isSecondClick && started?.trigger === trigger && isSame) return;
+        started = { by: clicked, trigger, json };
       }
       post({ type: "canvas:submit", mode, trigger, payload: parse(json), form });
     }
@@ -141,12 +145,13 @@ export function createSubmissions(context: BootstrapContext) {
       isPaused = true;
     },
 
-    noticePress({ isTrusted, type, detail }: UIEvent): void {
+    noticePress({ isTrusted, type, detail, target }: UIEvent): void {
       if (!isTrusted) return;
       isPaused = false;
       if (type !== "click") return;
+      clicked = target;
       isSecondClick = detail > 1;
-      if (!isSecondClick) startedBy = undefined;
+      if (!isSecondClick) started = undefined;
       else {
         setTimeout(() => {
           isSecondClick = false;
