@@ -196,12 +196,21 @@ test("an earlier version of a PDF is looked at and restored", async () => {
   await person.look("versions");
   await page.getByRole("menuitemradio", { name: "Revision 2" }).click();
   await untilPdfShows(person, "Draft", "Reviewed");
+  // Choosing what is shown replaces a view that draws it wrongly.
+  await (await pdfViewer(person)).evaluate(() => document.body.remove());
+  await person.button("Revision 2").click();
+  await page.getByRole("menuitemradio", { name: "Revision 2" }).click();
+  await untilPdfShows(person, "Draft", "Reviewed");
   await person.button("Restore this version").click();
   await page.getByText("Revisions 3–3 will be removed from the file.").waitFor();
   await person.look("restore");
   expect(await person.accessibilityViolations()).toEqual([]);
   await person.button("Restore").click();
   await person.button("Current").waitFor();
+  await untilPdfShows(person, "Draft", "Reviewed");
+  await (await pdfViewer(person)).evaluate(() => document.body.remove());
+  await person.button("Current").click();
+  await page.getByRole("menuitemradio", { name: "Revision 2" }).click();
   await untilPdfShows(person, "Draft", "Reviewed");
   // A revision ends after the line break that follows its end mark.
   expect(bytesOf("lease.pdf")).toEqual(Buffer.from([...revisions[1]!, 0x0a]));

@@ -9,6 +9,7 @@ import {
   removeCanvasTab,
   showDocument,
   showsCurrent,
+  topDocumentOf,
   topEntryOf,
   withChat,
   withCollapsed,
@@ -19,6 +20,7 @@ import {
 import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
+import { reloadInNewViewer } from "./disk-reload.ts";
 import { onScreen } from "./on-screen.ts";
 
 /** What the person does with a canvas. */
@@ -98,9 +100,16 @@ function retryFailedLoading(): void {
   if (onScreen.get()?.hasFailedToLoad) updateCanvas(selectedAgentId.get(), withReload);
 }
 
-/** Shows a revision of the PDF on top, or without one its current file. */
+/**
+ * Shows a revision of the PDF on top, or without one its current file. Choosing the shown one loads it
+ * afresh.
+ */
 export function selectVersion(version: number | undefined): void {
   const activeTabId = selectedCanvas.get()?.activeTabId;
+  if (topDocumentOf(selectedCanvas.get())?.version === version) {
+    void withDirtyCheckThen(() => void reloadInNewViewer());
+    return;
+  }
   withDirtyCheck((canvas) =>
     canvas.activeTabId === activeTabId ? withVersion(canvas, version) : canvas,
   );

@@ -15,6 +15,7 @@ import {
   topDocumentOf,
   withChat,
   withMount,
+  withReload,
   withVersion,
 } from "./canvas.ts";
 
@@ -76,20 +77,14 @@ test("a document comes up on the tab that shows its current file, or on a new on
   expect(show(canvasOf("a", "a", { collapsed: true }), "a").collapsed).toBe(false);
 });
 
-test("each choice of a version makes a new mount", () => {
+test("each version and each reload makes a new mount", () => {
   let canvas = canvasOf("a", "a");
-  const keys = [2, 2, 2, 1, undefined, undefined].map((version) => {
-    canvas = withVersion(canvas, version);
+  const changes = [2, "reload", 1, "reload", undefined] as const;
+  const keys = changes.map((change) => {
+    canvas = change === "reload" ? withReload(canvas) : withVersion(canvas, change);
     return mountKey(topDocumentOf(canvas)!, "job");
   });
-  expect(keys).toEqual([
-    "job a@v2",
-    "job a@v2#1",
-    "job a@v2#2",
-    "job a@v1#2",
-    "job a#2",
-    "job a#3",
-  ]);
+  expect(keys).toEqual(["job a@v2", "job a@v2#1", "job a@v1#1", "job a@v1#2", "job a#2"]);
   expect(topDocumentOf(canvas)!.mount).toEqual({ known: false });
 });
 

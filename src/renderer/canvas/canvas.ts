@@ -223,13 +223,12 @@ export function withReload(canvas: JobCanvas): JobCanvas {
   });
 }
 
-/** Shows a revision of the document on top, or its current file. Choosing the shown one reloads it. */
+/** Shows a revision of the document on top, or its current file. */
 export function withVersion(canvas: JobCanvas, version: number | undefined): JobCanvas {
   const top = topDocumentOf(canvas);
   if (!top) return canvas;
-  const { version: shown, ...current } = top;
+  const { version: _, ...current } = top;
   const entry: DocumentEntry =
     version === undefined ? { ...current, mount: { known: false } } : { ...current, version };
-  const chosen = updateActiveTab(canvas, () => entry);
-  return version === shown ? withReload(chosen) : chosen;
+  return updateActiveTab(canvas, () => entry);
 }

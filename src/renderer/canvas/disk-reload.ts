@@ -68,8 +68,22 @@ export async function reloadKeepingPlace(document: MountedDocument | undefined):
   remount(document, document && !onScreen.get()?.viewer ? await nativePage() : null);
 }
 
+/**
+ * Loads the PDF on screen afresh, at its page. Its viewer isn't put aside to be shown again, because it may
+ * draw the document wrongly. Somebody who has gone on editing keeps it.
+ */
+export async function reloadInNewViewer(): Promise<void> {
+  const document = onScreen.get()?.document;
+  const page = document?.version === undefined ? await nativePage() : null;
+  if (!(await desktop().releaseViewerDocument(CANVAS_SLOT, true))) return;
+  if (onScreen.get()?.document === document) reload(page);
+}
+
 function remount(document: MountedDocument | undefined, page: ViewerPageReport | null): void {
-  if (loadedDocument() !== document) return;
+  if (loadedDocument() === document) reload(page);
+}
+
+function reload(page: ViewerPageReport | null): void {
   const startLine = onScreen.get()?.viewer?.caretLine?.();
   updateCanvas(selectedAgentId.get(), withReload);
   updateOnScreen(onScreen.get()?.document, { startPage: page?.pageIndex, startLine });
