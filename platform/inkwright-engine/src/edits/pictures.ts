@@ -1,4 +1,4 @@
-import { EMU_PER_POINT } from "../model/drawings.ts";
+import { type Cut, EMU_PER_POINT } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import {
   freePartName,
@@ -20,8 +20,12 @@ const POINTS_PER_PIXEL = 0.75;
 /** Where these are missing, some word processors keep the text at a distance. */
 const NO_DISTANCE = { distT: "0", distB: "0", distL: "0", distR: "0" };
 
-/** What several pictures share that are added before the document shows them. */
+const NOTHING_CUT: Cut = { top: 0, right: 0, bottom: 0, left: 0 };
+
+/** How a picture comes into a document, besides its size. */
 export interface PictureContext {
+  /** What isn't shown of the picture. */
+  readonly cut?: Cut | undefined;
   /** The id by which the part refers to these very bytes, if they are stored already. */
   readonly storedAs?: string | undefined;
   /** See `drawingIdsFor`. */
@@ -39,20 +43,22 @@ export function addPicture(
   bytes: Uint8Array,
   maxWidth: number,
   width?: number,
-  { storedAs, newDrawingId = drawingIdsFor(state) }: PictureContext = {},
+  { cut = NOTHING_CUT, storedAs, newDrawingId = drawingIdsFor(state) }: PictureContext = {},
 ): { state: PackageState; content: Content; id: string } {
   const info = imageInfoOf(bytes);
   if (!info) throw new Error("it is not a PNG, JPEG, GIF, BMP or WebP picture");
   const linked = storedAs
     ? { state, id: storedAs }
     : storePicture(state, source, bytes, info.extension);
-  const points = Math.min(maxWidth, width ?? info.width * POINTS_PER_PIXEL);
-  const scale = (points / info.width) * EMU_PER_POINT;
+  const shownWidth = info.width * (1 - cut.left - cut.right);
+  const shownHeight = info.height * (1 - cut.top - cut.bottom);
+  const points = Math.min(maxWidth, width ?? shownWidth * POINTS_PER_PIXEL);
+  const scale = (points / shownWidth) * EMU_PER_POINT;
   const size = {
-    cx: String(Math.round(info.width * scale)),
-    cy: String(Math.round(info.height * scale)),
+    cx: String(Math.round(shownWidth * scale)),
+    cy: String(Math.round(shownHeight * scale)),
   };
-  const drawing = drawingOf(linked.id, size, newDrawingId(), isStrict(state));
+  const drawing = drawingOf(linked.id, { size, cut, id: newDrawingId() }, isStrict(state));
   return {
     ...linked,
     content: { element: drawing, type: "image", text: OBJECT_CHARACTER },
@@ -87,13 +93,21 @@ export function drawingIdsFor(state: PackageState): () => string {
   };
 }
 
+/** The share that is cut off at a side, in thousandths of a percent. */
+const cutAt = (share: number) => String(Math.round(share * 100_000));
+
 function drawingOf(
   relationshipId: string,
-  size: Record<string, string>,
-  id: string,
+  { size, cut, id }: { size: Record<string, string>; cut: Cut; id: string },
   strict: boolean,
 ): XmlElement {
   const name = `Picture ${id}`;
+  const sides = {
+    l: cutAt(cut.left),
+    t: cutAt(cut.top),
+    r: cutAt(cut.right),
+    b: cutAt(cut.bottom),
+  };
   const picture = element("pic:pic", undefined, [
     element("pic:nvPicPr", undefined, [
       element("pic:cNvPr", { id, name }),
@@ -101,6 +115,7 @@ function drawingOf(
     ]),
     element("pic:blipFill", undefined, [
       element("a:blip", { "r:embed": relationshipId }),
+      ...(cut === NOTHING_CUT ? [] : [element("a:srcRect", sides)]),
       element("a:stretch", undefined, [element("a:fillRect")]),
     ]),
     element("pic:spPr", undefined, [

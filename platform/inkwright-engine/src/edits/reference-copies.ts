@@ -1,4 +1,4 @@
-import { chosenCopy, extentOf, pictureIdOf } from "../model/drawings.ts";
+import { chosenCopy, cutOf, extentOf, pictureIdOf } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import {
   isStrict,
@@ -75,7 +75,8 @@ export function referenceCopier(
   }
 
   function pictureFor({ element: drawing }: Piece): XmlElement | undefined {
-    const id = pictureIdOf(chosenCopy(drawing));
+    const shown = chosenCopy(drawing);
+    const id = pictureIdOf(shown);
     const link = relationshipById(excerpt.state, excerpt.part, id);
     const bytes = link && !link.external ? partBytes(excerpt.state, link.target) : undefined;
     if (!bytes || !imageInfoOf(bytes)) return undefined;
@@ -86,7 +87,7 @@ export function referenceCopier(
       bytes,
       destination.width,
       width || undefined,
-      { storedAs: pictures.get(bytes), newDrawingId },
+      { cut: cutOf(shown), storedAs: pictures.get(bytes), newDrawingId },
     );
     state = added.state;
     pictures.set(bytes, added.id);

@@ -784,6 +784,17 @@ test("pictures that come along are stored once, and have ids of their own", asyn
   expect(files.filter((name) => name.includes("/media/"))).toHaveLength(2);
 });
 
+test("a cropped picture shows no more in another document", async () => {
+  const cropped = picture(72, 36).replace("</pic:blipFill>", '<a:srcRect l="50000" b="25000"/>$&');
+  const source = await sessionOn([paragraph(["a", cropped])]);
+  const { document, session } = await sessionOn([paragraph()]);
+  session.run(pasteForeignClip(throughClipboard(source.copy([0, 0], [0, 2]))));
+  const markup = await markupOf(document);
+  expect(markup).toContain('<a:srcRect l="50000" t="0" r="0" b="25000"/><a:stretch>');
+  // Half the width and three quarters of the height of a square are seen.
+  expect(markup).toContain(`<wp:extent cx="${72 * 12_700}" cy="${108 * 12_700}"/>`);
+});
+
 test("tables that are nested too deeply for a file come as text", async () => {
   let nested = paragraph("core");
   for (let depth = 0; depth < 120; depth++) nested = table([[nested + paragraph()]]);
