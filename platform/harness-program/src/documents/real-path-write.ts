@@ -21,7 +21,7 @@ import { hasCode } from "@kyr/node-kit/files.ts";
 /**
  * Replaces or creates a file at exactly this real path, with any missing folders. Rejects, and writes
  * nothing, unless the file still has the SHA-256 `digest` or, for null, still does not exist. A file
- * that no other may replace is written into.
+ * that no other may replace is written into. A new one gets the permissions `mode`.
  *
  * A folder on the way can be swapped for a link after the path was checked. Node has no `openat`, so
  * the working directory holds the verified folder and the file is named relative to it. All that is
@@ -31,10 +31,11 @@ export async function writeAtRealPath(
   path: string,
   data: Uint8Array | string,
   digest: string | null,
+  mode?: number,
 ): Promise<void> {
   const name = basename(path);
   try {
-    inFolder(dirname(path), () => replace(name, data, digest));
+    inFolder(dirname(path), () => replace(name, data, digest, mode));
   } catch (error) {
     if (digest === null || !isIrreplaceable(error)) throw error;
     const descriptor = inFolder(dirname(path), () =>
@@ -87,10 +88,15 @@ function enter(folder: string): void {
   }
 }
 
-function replace(name: string, data: Uint8Array | string, digest: string | null): void {
+function replace(
+  name: string,
+  data: Uint8Array | string,
+  digest: string | null,
+  mode: number | undefined,
+): void {
   const temporary = `.${randomUUID()}.tmp`;
   try {
-    writeNew(temporary, data, lstatSync(name, { throwIfNoEntry: false }));
+    writeNew(temporary, data, lstatSync(name, { throwIfNoEntry: false }), mode);
     // The editor's autosave, or another program, may write the file at any moment.
     if (!hasDigest(name, digest)) throw changedJustNow(name);
     renameSync(temporary, name);
@@ -103,8 +109,13 @@ function changedJustNow(name: string): Error {
   return new Error(`${name} was changed just now, so nothing was written. Read it again.`);
 }
 
-function writeNew(name: string, data: Uint8Array | string, replaced: Stats | undefined): void {
-  const descriptor = openSync(name, "wx", replaced && replaced.mode & 0o777);
+function writeNew(
+  name: string,
+  data: Uint8Array | string,
+  replaced: Stats | undefined,
+  mode = replaced && replaced.mode & 0o777,
+): void {
+  const descriptor = openSync(name, "wx", mode);
   try {
     if (replaced) takeAccessOf(replaced, descriptor);
     writeFileSync(descriptor, data, { flush: true });

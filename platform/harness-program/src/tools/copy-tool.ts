@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { readingOf } from "@kyr/agent-protocol/documents.ts";
 import { exists } from "@kyr/node-kit/files.ts";
@@ -33,8 +33,10 @@ export function copyTool(files: JobFiles, openDocuments: OpenDocuments): Tool {
       if (await exists(copy.path)) throw new Error(`${copy.name} already exists.`);
       await openDocuments.save(source.path, { isUnasked: true });
       const bytes = await readFile(source.path);
+      // The same people can read the copy, and its owner can change it.
+      const mode = ((await stat(source.path)).mode & 0o777) | 0o600;
       beginChange();
-      await writeAtRealPath(copy.path, bytes, null);
+      await writeAtRealPath(copy.path, bytes, null, mode);
       return `${copy.name} is a copy of ${source.name}.${linkAdvice(copy.name)}`;
     },
   });

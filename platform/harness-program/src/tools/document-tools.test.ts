@@ -54,10 +54,13 @@ test.each([
 test("a document is copied, but over nothing and to no other kind", async () => {
   const { root, use } = toolsOn({ "letter.docx": "PK", "form.pdf": "%PDF", "a.md": "a" });
   const copy = (path: string, to: string) => use("copy_document", { path, to });
+  chmodSync(join(root, "letter.docx"), 0o400);
   expect(await copy("letter.docx", "to/Braun.docx")).toBe(
     "to/Braun.docx is a copy of letter.docx.",
   );
   expect(readFileSync(join(root, "to/Braun.docx"), "utf8")).toBe("PK");
+  // Nobody else may read it, and its owner can fill it in.
+  expect(statSync(join(root, "to/Braun.docx")).mode & 0o777).toBe(0o600);
   await expect(copy("letter.docx", "to/Braun.docx")).rejects.toThrow("already exists");
   await expect(copy("letter.docx", "form.pdf")).rejects.toThrow("ends in .docx");
   await expect(copy("letter.docx", "../out.docx")).rejects.toThrow("own folder");
