@@ -1,3 +1,4 @@
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ConsoleMessage, LoadFailure, ShellPage } from "./page.ts";
@@ -463,6 +464,21 @@ test("a page can be ended while a script keeps it busy, and loaded again", async
   await page.loadUrl(OTHER_URL);
   expect(await run("document.title", page)).toBe("Other");
   page.close();
+});
+
+test("a page that is closed while a script keeps it busy holds up no later one", async () => {
+  const busy = window.addView({ devTools: false }, "underneath");
+  await busy.page.loadUrl(OTHER_URL);
+  await run(
+    "addEventListener('pagehide', () => {}); setTimeout(() => { for (;;); }); 0",
+    busy.page,
+  );
+  await expect.poll(() => valueWithin(run("0", busy.page), 300)).toBe(TIMED_OUT);
+  busy.page.close();
+  const next = window.addView({ devTools: false }, "underneath");
+  await next.page.loadUrl(OTHER_URL);
+  expect(await run("document.title", next.page)).toBe("Other");
+  next.page.close();
 });
 
 test("a reload runs the bridge again, and emits the events of a load", async () => {

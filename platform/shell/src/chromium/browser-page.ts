@@ -1,3 +1,4 @@
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { EventHub } from "../event-hub.ts";
 import {
@@ -21,6 +22,9 @@ import { type PageServices, prepareTarget } from "./page-services.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { runScript } from "./script-runner.ts";
 import { EMBEDDED_FRAME_LIMITS, PAGE_LIMITS } from "./transfers.ts";
+
+/** A page that doesn't answer for so long is kept busy by a script that may never end. */
+const ANSWER_TIMEOUT_MS = 3_000;
 
 /** The operations that a page needs from its window. */
 export interface PageHolder {
@@ -171,6 +175,16 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   crash(): void {
     this.#mainFrame?.session.post("Page.crash");
+  }
+
+  /**
+   * Ends the page's process if a script keeps it from answering. It would outlast the page, and the next
+   * page of its site would wait for it forever.
+   */
+  async endIfBusy(): Promise<void> {
+    const answer = this.#mainFrame?.session.send("Runtime.evaluate", { expression: "0" });
+    const outcome = await valueWithin(Promise.allSettled([answer]), ANSWER_TIMEOUT_MS);
+    if (outcome === TIMED_OUT) this.crash();
   }
 
   async runScript(source: string, bytes?: Uint8Array): Promise<unknown> {
@@ -432,6 +446,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
   }
 
   #noteCrash(): void {
+    if (this.#isDestroyed) return;
     this.#hasCrashed = true;
     this.#load?.finished.resolve();
     this.#events.emit("crashed", undefined);

@@ -58,6 +58,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly #options: WindowOptions;
   readonly #events = new EventHub<WindowEvents>();
   readonly #pages = new Set<BrowserPage>();
+  /** The site numbers of closed pages whose processes may still be busy. */
+  readonly #leavingSites = new Set<number>();
   readonly #focus = new FocusTracker<BrowserPage>();
   readonly #adopted = Promise.withResolvers<void>();
   readonly #document = new DocumentLink();
@@ -181,11 +183,21 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     return this.#document.session;
   }
 
+  /** Hides the page at once, and removes its frame once its process is known to go with it. */
   remove(page: BrowserPage): void {
     this.#pages.delete(page);
-    this.#document.removePage(page.id);
     this.#releaseFocus(page);
-    if (page === this.page) this.close();
+    if (page === this.page) {
+      this.#document.removePage(page.id);
+      this.close();
+      return;
+    }
+    this.parts.views.show(page.id, false);
+    this.#leavingSites.add(page.site);
+    void page.endIfBusy().then(() => {
+      this.#document.removePage(page.id);
+      this.#leavingSites.delete(page.site);
+    });
   }
 
   zoom(page: BrowserPage, factor: number): void {
@@ -340,7 +352,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
 
   /** The lowest unused site number. The window's own page gets 0. */
   #freeSite(): number {
-    const taken = new Set([...this.#pages].map(({ site }) => site));
+    const taken = new Set([...this.#pages].map(({ site }) => site)).union(this.#leavingSites);
     for (let site = 0; ; site++) if (!taken.has(site)) return site;
   }
 
