@@ -360,6 +360,21 @@ test.each<[string, [number, number], [number, number], (string[] | string)[]]>([
       : [block.textContent],
   );
   expect(copied).toEqual(blocks);
+  const lines = blocks.map((block) => (typeof block === "string" ? block : block.join("\t")));
+  expect(clipboardData.getData("text/plain")).toBe(lines.join("\n"));
+});
+
+test("a clipboard with more paragraphs than any document is refused", async () => {
+  const { document, select, root } = await mountEditor(docxOf(paragraph("Rent")));
+  const clipboardData = new DataTransfer();
+  const forged = docxOf("<w:p/>".repeat(100_001)).toBase64();
+  clipboardData.setData("application/x-inkwright-document", JSON.stringify({ document: forged }));
+  select([0, 0]);
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  await expect.poll(() => root.textContent).toContain("That is too much to paste: 100,001");
+  expect(await textsOf(document)).toEqual(["Rent"]);
 });
 
 test("a card says what is left of a change from which another author has deleted", async () => {

@@ -182,6 +182,13 @@ export function selectedPieces(snapshot: Snapshot): Piece[][] {
 
 /** The selected text, without objects, what is marked as deleted, and hidden text. */
 export function selectedText(snapshot: Snapshot): string {
-  const lines = selectedPieces(snapshot).map((pieces) => pieces.map(({ text }) => text).join(""));
-  return lines.join("\n").replaceAll(OBJECT_CHARACTER, "");
+  return selectedPieces(snapshot).map(lineOf).join("\n");
+}
+
+/** The text of pieces, without objects. */
+export function lineOf(pieces: readonly Piece[]): string {
+  return pieces
+    .map(({ text }) => text)
+    .join("")
+    .replaceAll(OBJECT_CHARACTER, "");
 }

@@ -8,9 +8,9 @@ import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { packageBytes, readPackage } from "../../package/package.ts";
 import { markupOf } from "../../xml/serialize.ts";
-import { child, element, type XmlElement, type XmlNode } from "../../xml/tree.ts";
+import { child, element, elementsOf, type XmlElement, type XmlNode } from "../../xml/tree.ts";
 import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
-import { selectedPieces, selectedStretches, selectedText } from "../commands/selection.ts";
+import { lineOf, selectedPieces, selectedStretches } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { pastedText } from "./html-reader.ts";
 
@@ -98,6 +98,7 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
     ];
   }
   const stretches = selectedStretches(snapshot);
+  const lines = new Map<XmlElement, string>();
   const paragraphs = selectedPieces(snapshot).map((pieces, index) => {
     const content = pieces.flatMap(contentOf);
     const copy = element(
@@ -105,13 +106,29 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
       { style: "white-space:pre-wrap" },
       content.length > 0 ? content : [element("br")],
     );
+    lines.set(copy, lineOf(pieces));
     return [stretches[index]!.paragraph, copy] as const;
   });
-  data.setData("text/plain", selectedText(snapshot));
   const copies = new Map(paragraphs);
   // A paragraph by itself may be in a text box, which is no part of the story around it.
   const blocks = copies.size > 1 ? inTables(story, copies) : [...copies.values()];
+  data.setData("text/plain", plainTextOf(blocks, lines));
   data.setData("text/html", blocks.map(markupOf).join(""));
+}
+
+/** The text of copied blocks, line by line, with a tab between the cells of a row. */
+function plainTextOf(
+  blocks: readonly XmlElement[],
+  lines: ReadonlyMap<XmlElement, string>,
+): string {
+  const textOfCell = (cell: XmlElement) => plainTextOf(elementsOf(cell), lines);
+  return blocks
+    .flatMap(
+      (block) =>
+        lines.get(block) ??
+        elementsOf(block).map((row) => elementsOf(row).map(textOfCell).join("\t")),
+    )
+    .join("\n");
 }
 
 /**

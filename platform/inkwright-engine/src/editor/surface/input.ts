@@ -5,6 +5,7 @@ import type { Point } from "../../edits/comments.ts";
 import { flattened } from "../../formats/outline.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
+import { paragraphsWithin } from "../commands/clips.ts";
 import { cutSelection, type Direction, deleteBeside } from "../commands/deleting.ts";
 import { indent } from "../commands/formatting.ts";
 import { insertPicture } from "../commands/pages.ts";
@@ -165,6 +166,16 @@ function handleInput(session: Session, view: EditorView, event: InputEvent): voi
   }
 }
 
+/** More paragraphs than any real document has. A small forged clipboard can hold millions. */
+const MOST_PARAGRAPHS = 100_000;
+
+function assertFits(paragraphs: number): void {
+  if (paragraphs > MOST_PARAGRAPHS)
+    throw new Error(
+      `That is too much to paste: ${paragraphs.toLocaleString("en")} paragraphs. Copy less at a time.`,
+    );
+}
+
 /** The browser itself leaves out all but the text when the person pastes without formatting. */
 async function paste(session: Session, data: DataTransfer): Promise<void> {
   const clip = readClip(session, data);
@@ -174,6 +185,7 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
   }
   const foreign = readForeignClip(data);
   if (foreign) {
+    assertFits(foreign.clip.blocks.flatMap(paragraphsWithin).length);
     session.run(pasteForeignClip(foreign.clip));
     if (!foreign.isComplete)
       throw new Error(
@@ -187,7 +199,9 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
   const { body, pictures, missing } = readPage(data);
   const outline = readHtml(body, pictures.size > 0 ? await upright(pictures) : pictures);
   const lines = outline.length > 0 ? [] : text;
-  const hasContent = lines.length > 0 || flattened(outline).some(({ spans }) => spans.length > 0);
+  const paragraphs = flattened(outline);
+  assertFits(Math.max(lines.length, paragraphs.length));
+  const hasContent = lines.length > 0 || paragraphs.some(({ spans }) => spans.length > 0);
   const file = hasContent ? undefined : await readPictureFile(data);
   if (file) runHere(insertPicture(await uprightPicture(file)));
   else if (outline.length > 0) runHere(pasteOutline(outline));
