@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { cdp } from "vitest/browser";
 import { storeOf } from "../document/document.ts";
 import {
@@ -804,4 +804,36 @@ test("paste brings text, bold, italic and underline, and copy leaves out deleted
   expect(copied.getData("text/plain")).toBe("x y\nb");
   expect(copied.getData("text/html")).toContain("<b>x</b>");
   expect(editor.getSelectionContent({ format: "text" })).toBe("x y\nb");
+});
+
+test("a right click acts where it is made, also when something else has the keyboard", async () => {
+  const { document, select, paragraphs, editor } = await mountEditor(
+    docxOf(["Dose 5 mg", "Dose 8 mg"].map((text) => paragraph(text))),
+  );
+  const message = window.document.body.appendChild(window.document.createElement("input"));
+  onTestFinished(() => message.remove());
+  const openMenuIn = async (index: number) => {
+    message.focus();
+    const { left, top } = paragraphs()[index]!.getBoundingClientRect();
+    await clickAt(left + 3, top + 8, 1, "right");
+  };
+  select([0, 0], [0, 6]);
+  await openMenuIn(0);
+  expect(editor.getSelectionContent({ format: "text" })).toBe("Dose 5");
+  await press("{Escape}");
+  await openMenuIn(1);
+  expect(editor.getSelectionContent({ format: "text" })).toBeNull();
+  await press("{Escape}x");
+  expect(await textsOf(document)).toEqual(["Dose 5 mg", "xDose 8 mg"]);
+});
+
+test("by paragraph, the caret passes none that is off the screen", async () => {
+  const texts = Array.from({ length: 200 }, (_, index) => `Clause ${index}`);
+  const { select, editor } = await mountEditor(docxOf(texts.map((text) => paragraph(text))));
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  select([97, 3]);
+  await press("{Control+Shift+ArrowDown}".repeat(60));
+  expect(selected()).toBe(["use 97", ...texts.slice(98, 157), ""].join("\n"));
+  await press("{Control+Shift+ArrowUp}".repeat(60));
+  expect(selected()).toBe("Cla");
 });

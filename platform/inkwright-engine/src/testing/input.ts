@@ -28,12 +28,17 @@ export async function click(locator: Locator): Promise<void> {
 }
 
 /** Clicks a place on the page as often as given. */
-export async function clickAt(x: number, y: number, count = 1): Promise<void> {
+export async function clickAt(
+  x: number,
+  y: number,
+  count = 1,
+  button: "left" | "right" = "left",
+): Promise<void> {
   const point = inWindow(x, y);
   const moves = [{ type: "mouseMoved" } as const];
   const presses = Array.from({ length: count }, (_, index) =>
     (["mousePressed", "mouseReleased"] as const).map(
-      (type) => ({ type, button: "left", clickCount: index + 1 }) as const,
+      (type) => ({ type, button, clickCount: index + 1 }) as const,
     ),
   );
   await Promise.all(

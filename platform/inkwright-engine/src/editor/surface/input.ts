@@ -45,6 +45,15 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     "Alt-Delete": remove("forward", "word"),
     Tab: () => pressTab(session, 1),
     "Shift-Tab": () => pressTab(session, -1),
+    // The browser would skip whatever it has not laid out yet, which is all that is far from the screen.
+    ...Object.fromEntries(
+      ["Ctrl", "Alt"].flatMap((key) => [
+        [`${key}-ArrowUp`, () => goByParagraph(session, -1, false)],
+        [`${key}-ArrowDown`, () => goByParagraph(session, 1, false)],
+        [`${key}-Shift-ArrowUp`, () => goByParagraph(session, -1, true)],
+        [`${key}-Shift-ArrowDown`, () => goByParagraph(session, 1, true)],
+      ]),
+    ),
     "Mod-End": () => goToEnd(session, false),
     "Mod-Shift-End": () => goToEnd(session, true),
     "Cmd-ArrowDown": () => goToEnd(session, false),
@@ -92,7 +101,10 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         return true;
       },
       mousedown(view, event) {
-        if (event.button !== 0) return false;
+        if (event.button !== 0) {
+          pointAt(session, view, event);
+          return false;
+        }
         if (event.detail === 1 && !event.shiftKey) leaveSelection(session, view, event);
         const isBeside = isBesideText(view, event);
         pressed = { x: event.clientX, y: event.clientY, isBeside };
@@ -247,6 +259,20 @@ function leaveSelection(session: Session, view: EditorView, event: MouseEvent): 
   if (pressed) session.select(pressed);
 }
 
+/**
+ * Puts the caret where a menu is asked for, unless that is in selected text. While something else has the
+ * keyboard, the browser would leave it where it was, and the menu would act there.
+ */
+function pointAt(session: Session, view: EditorView, event: MouseEvent): void {
+  const place = placeOf(view, event);
+  if (!place) return;
+  const { key, offset } = place.head;
+  const isSelected = selectedStretches(session.snapshot).some(
+    ({ paragraph, begin, end }) => paragraph.key === key && begin <= offset && offset <= end,
+  );
+  if (!isSelected) session.select(place);
+}
+
 function isBesideText(view: EditorView, { clientX, clientY }: MouseEvent): boolean {
   return !(view.root as Document).elementFromPoint(clientX, clientY)?.closest("p, table");
 }
@@ -301,6 +327,18 @@ function selectAll(session: Session, event: Event): void {
 function goToEnd(session: Session, selects: boolean): void {
   const head = endOfStory(session);
   session.goTo({ anchor: selects ? session.snapshot.selection.anchor : head, head });
+}
+
+/** Goes to the start of the next paragraph, or back to that of this one, and then of the one before. */
+function goByParagraph(session: Session, direction: 1 | -1, selects: boolean): void {
+  const { state, selection } = session.snapshot;
+  const { key, offset } = selection.head;
+  const story = storyAround(state, key);
+  const index = story.findIndex((paragraph) => paragraph.key === key);
+  const next = direction < 0 && offset > 0 ? story[index] : story[index + direction];
+  const end = direction > 0 ? endOfStory(session) : { key, offset: 0 };
+  const head = next ? { key: next.key, offset: 0 } : end;
+  session.goTo({ anchor: selects ? selection.anchor : head, head });
 }
 
 function endOfStory({ snapshot: { state, selection } }: Session): Point {
