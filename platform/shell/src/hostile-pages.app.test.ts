@@ -251,15 +251,17 @@ test("nor can scripts in a view that are not the app's, however they try", async
 });
 
 test("a view finds nothing that the scripts in an earlier one have stored", async () => {
-  const seen: unknown[] = [];
-  for (let round = 0; round < 2; round++) {
+  async function openAndStore() {
     const view = addForeignView();
     await view.page.loadUrl(VIEW_URL);
-    seen.push(await view.page.runScript("[location.host, localStorage.heard ?? null]"));
+    const seen = await view.page.runScript("[location.host, localStorage.heard ?? null]");
     await view.page.runScript("localStorage.heard = 'secret'; 0");
     view.page.close();
+    return seen;
   }
-  expect(seen[1]).toEqual(seen[0]);
+  // The address is free again once the earlier page has gone.
+  const first = await openAndStore();
+  await expect.poll(openAndStore).toEqual(first);
 });
 
 test("a script in a view can't speak for the view's bridge", async () => {
