@@ -14,10 +14,14 @@ const SELECTION_PREAMBLE =
 /** The tag around the description of what is on screen. */
 export const VIEWER_CONTEXT_TAG = "viewer-context";
 
+/** The tag of what the agent changed in a part of the conversation that was taken back. */
+export const EARLIER_CHANGES_TAG = "earlier-changes";
+
 /** The tags of notices that only the agent gets to see. */
 export const UNSHOWN_NOTICE_TAGS: ReadonlySet<string> = new Set([
   "canvas-opened",
   "document-overwritten",
+  EARLIER_CHANGES_TAG,
 ]);
 
 /** Keeps a text inside a frame from closing the frame early. */

@@ -1,4 +1,4 @@
-import { contentText } from "@earendil-works/pi-ai";
+import { contentText, type Message } from "@earendil-works/pi-ai";
 import {
   stripViewerContext,
   unframeDeskSelection,
@@ -46,8 +46,7 @@ function decisionsIn(entries: readonly Entry[]): string[] {
   const questions = new Map<string, unknown>();
   return entries.flatMap(({ message }) => {
     if (message.role === "user") {
-      const given = stripViewerContext(contentText(message.content));
-      const text = unframeDeskSelection(given).text.trim();
+      const text = personsWords(message);
       return text && !unframeNotice(text) ? [text] : [];
     }
     if (message.role === "assistant") {
@@ -60,6 +59,11 @@ function decisionsIn(entries: readonly Entry[]): string[] {
       return [];
     return [`To “${questions.get(message.toolCallId)}”: ${contentText(message.content)}`];
   });
+}
+
+/** A message without what the app has put before it. */
+export function personsWords({ content }: Message): string {
+  return unframeDeskSelection(stripViewerContext(contentText(content))).text.trim();
 }
 
 /** How many of the texts fit, from the first. */

@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, ftruncateSync, openSync, readFileSync, writeSync } from "node:fs";
-import type { Message, Usage } from "@earendil-works/pi-ai";
+import type { Message, ToolCall, Usage } from "@earendil-works/pi-ai";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { ModelChoice, PendingPrompt } from "@kyr/agent-protocol/wire.ts";
 import { isDiskFull } from "@kyr/node-kit/files.ts";
@@ -41,6 +41,15 @@ export const jobRecordSchema = z.object({
 });
 export type JobRecord = z.infer<typeof jobRecordSchema>;
 
+/** A tool call that has begun to change something, whether or not it finished. */
+export interface Change {
+  callId: string;
+  /** The id of the reply with the call. */
+  replyId: number;
+  /** The conversation in which the call was made. */
+  entries: readonly Entry[];
+}
+
 /** A summary of a conversation's older part, which the model gets instead of that part. */
 export interface Summary {
   text: string;
@@ -57,6 +66,8 @@ type SessionRecord =
   /** A message that came while a reply was being written; it joins the transcript later. */
   | { type: "held"; key: number; kind: EntryKind; message: Message }
   | { type: "released"; key: number }
+  /** A tool call of the last reply begins to change something. */
+  | { type: "change"; callId: string }
   | { type: "model"; model: ModelChoice }
   | { type: "thinking"; level: string }
   /** The transcript goes on in a new conversation that ends before this entry. */
@@ -79,6 +90,8 @@ export class SavedSession {
   thinkingLevel: string | undefined;
   /** The questions that the person has answered, by their ids. */
   readonly answered = new Map<string, PendingPrompt>();
+  /** What the agent has changed in all conversations of the job, oldest first. */
+  readonly changes: Change[] = [];
   /** The conversation in use; rewinding leaves it as it is and starts the next one. */
   conversationId = 1;
 
@@ -162,6 +175,11 @@ export class SavedSession {
     return this.entries.at(-1)!;
   }
 
+  /** Saves that a tool call is about to change something. */
+  recordChange(callId: string): void {
+    this.#record({ type: "change", callId });
+  }
+
   setModel(model: ModelChoice): void {
     this.#record({ type: "model", model });
   }
@@ -241,6 +259,9 @@ export class SavedSession {
         this.#add(this.#held.get(record.key)!);
         this.#held.delete(record.key);
         return;
+      case "change":
+        this.#addChange(record.callId);
+        return;
       case "model":
         this.model = record.model;
         return;
@@ -267,6 +288,12 @@ export class SavedSession {
     this.#current.entries.push({ id: ++this.#lastEntryId, kind, message });
   }
 
+  #addChange(callId: string): void {
+    const { entries } = this;
+    const reply = entries.findLast(({ message }) => callIn(message, callId));
+    if (reply) this.changes.push({ callId, replyId: reply.id, entries });
+  }
+
   #requireConversation(id: number): void {
     if (!this.#conversations.has(id)) throw new Error(`this task has no conversation ${id}`);
   }
@@ -280,6 +307,14 @@ export class SavedSession {
     });
     this.conversationId = next;
   }
+}
+
+/** The tool call of a reply that has this id. */
+export function callIn(message: Message, callId: string): ToolCall | undefined {
+  if (message.role !== "assistant") return undefined;
+  return message.content.find((block) => block.type === "toolCall" && block.id === callId) as
+    | ToolCall
+    | undefined;
 }
 
 function writeWhole(file: number, bytes: Uint8Array): void {

@@ -25,8 +25,11 @@ import type { ModelSource } from "../model/models.ts";
  */
 export function scriptedModels({
   contextWindow = 128_000,
+  replyTo = followScript,
   ...options
 }: {
+  /** Gives each reply. Without it, the model does what the prompt says. */
+  replyTo?: typeof followScript;
   tokensPerSecond?: number;
   contextWindow?: number;
 } = {}): ModelSource {
@@ -45,7 +48,7 @@ export function scriptedModels({
         choice: { provider, modelId },
         model,
         stream(...request) {
-          faux.appendResponses([followScript]);
+          faux.appendResponses([replyTo]);
           return models.streamSimple(...request);
         },
       };

@@ -21,10 +21,11 @@ export function commandTool(folder: string, environment: NodeJS.ProcessEnv): Too
       command: str({ minLength: 1 }),
       timeout: opt(int({ minimum: 1, maximum: 3600, description: "In seconds." })),
     }),
-    async run({ command, timeout = DEFAULT_TIMEOUT_S }, { signal, show }) {
+    async run({ command, timeout = DEFAULT_TIMEOUT_S }, { signal, show, beginChange }) {
       const limit = AbortSignal.timeout(timeout * 1000);
       const stop = AbortSignal.any([signal, limit]);
       const env = { ...environment, PATH: path };
+      beginChange();
       const { output, ending } = await runCommand(command, { folder, env, stop, show });
       if (ending === "exit code 0") return output || "The command printed nothing.";
       const reason = limit.aborted ? `stopped after ${timeout} seconds` : ending;

@@ -11,13 +11,19 @@ export interface Tool {
   parameters: Schema;
   /** Whether the tool has side effects. Such calls of one reply run in order, not concurrently. */
   changes: boolean;
-  /** Runs a call. `show` gets what the tool has printed so far. */
   execute: (
     id: string,
     args: object,
     signal?: AbortSignal,
-    show?: (output: string) => void,
+    listeners?: CallListeners,
   ) => Promise<ResultPart[]>;
+}
+
+export interface CallListeners {
+  /** Gets what the tool has printed so far. */
+  show?: (output: string) => void;
+  /** Called once, before the tool changes anything outside the conversation. */
+  onChange?: () => void;
 }
 
 export type ResultPart = TextPart | Picture;
@@ -58,12 +64,18 @@ export function defineTool<Parameters extends Schema>({
   return {
     ...definition,
     changes,
-    async execute(id, args, signal = new AbortController().signal, show = () => {}) {
+    async execute(id, args, signal = new AbortController().signal, listeners = {}) {
+      const { show = () => {}, onChange = () => {} } = listeners;
+      let hasBegun = !changes;
       // Stopping the agent must not wait for a person, a server or a long document.
-      const result = await untilStopped(
-        (stoppable) => run(args as Static<Parameters>, { id, show, ...stoppable }),
-        signal,
-      ).catch((cause) => {
+      const result = await untilStopped((stoppable) => {
+        const beginChange = () => {
+          stoppable.beginChange();
+          if (!hasBegun) onChange();
+          hasBegun = true;
+        };
+        return run(args as Static<Parameters>, { id, show, ...stoppable, beginChange });
+      }, signal).catch((cause) => {
         throw new Error(shortText(describeError(cause)), { cause });
       });
       const parts = typeof result === "string" ? [{ type: "text" as const, text: result }] : result;

@@ -40,6 +40,7 @@ import {
 import { fittingServerTools } from "../tools/mcp-share.ts";
 import type { Tool } from "../tools/tool.ts";
 import { agentTool } from "./agent-tool.ts";
+import { earlierChangesNotice } from "./earlier-changes.ts";
 import type { CompactionReason, JobView, LiveState } from "./job-view.ts";
 import { TurnProgress } from "./turn-progress.ts";
 
@@ -115,7 +116,11 @@ export class JobAgent {
   async prompt(text: string, whenBusy: "steer" | "followUp" = "steer"): Promise<void> {
     // A turn that was stopped answers nothing more, but may first have to finish a change.
     if (this.#stop?.signal.aborted) await this.#turn;
-    if (!this.isBusy) await this.#resolveModel();
+    if (!this.isBusy) {
+      await this.#resolveModel();
+      const earlierChanges = earlierChangesNotice(this.#options.session);
+      if (earlierChanges) this.note(earlierChanges);
+    }
     const message: Message = { role: "user", content: text, timestamp: Date.now() };
     const { session } = this.#options;
     if (!this.isBusy) this.#start(() => this.#answer(), session.append("pi.user", message));
@@ -283,7 +288,8 @@ export class JobAgent {
     const { session } = this.#options;
     const { model } = this.#usable!;
     const { systemPrompt, tools: ownTools, serverTools = [] } = this.#equipment;
-    const own = fillOf(headOf(systemPrompt, ownTools.map(agentTool)), this.#usable!);
+    const usableTool = (tool: Tool) => agentTool(tool, (callId) => session.recordChange(callId));
+    const own = fillOf(headOf(systemPrompt, ownTools.map(usableTool)), this.#usable!);
     if (own.fullness > SHARES.instructions) {
       const context = model.contextWindow.toLocaleString("en");
       throw new Error(
@@ -291,7 +297,7 @@ export class JobAgent {
       );
     }
     const fitting = fittingServerTools(serverTools, model, own.overhead);
-    const tools = [...ownTools, ...fitting.tools].map(agentTool);
+    const tools = [...ownTools, ...fitting.tools].map(usableTool);
     const head = headOf([systemPrompt, fitting.note].filter(Boolean).join("\n\n"), tools);
     const { overhead } = fillOf(head, this.#usable!);
     const messages = modelMessages(session.entries, this.#summary, model, overhead);

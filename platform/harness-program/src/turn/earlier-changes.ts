@@ -1,0 +1,106 @@
+import { contentText, type ToolCall, type ToolResultMessage } from "@earendil-works/pi-ai";
+import {
+  EARLIER_CHANGES_TAG,
+  frameNotice,
+  unframeNotice,
+} from "@kyr/agent-protocol/notice-frame.ts";
+import { withoutMiddle } from "../model/context-shares.ts";
+import { personsWords } from "../model/decisions.ts";
+import { type Change, callIn, type Entry, type SavedSession } from "../session/saved-session.ts";
+import { fittingLines } from "../tools/tool.ts";
+
+/** How long the list of calls may be, in characters. */
+const ROOM = 5000;
+/** What a text in a call keeps in any case: enough to find the passage. */
+const LEAST_TEXT = 60;
+const MAX_REQUEST = 200;
+const MAX_REST = 500;
+const LEFT_OUT = " […] ";
+
+const ADVICE =
+  "Read the documents before you change any: the person may have undone or changed some of this. Make no change a second time. What you did for a replaced message must end up as the next message wants it, starting from what the documents said before, so undo what it doesn't ask for. Leave the other changes, unless the next message is about them.";
+
+/**
+ * Going back in a conversation takes back what was said, but not what was done to the documents. This
+ * notice tells the agent of the changes that the conversation doesn't know of, if there are any.
+ */
+export function earlierChangesNotice({
+  entries,
+  changes,
+}: Pick<SavedSession, "entries" | "changes">): string | undefined {
+  const known = new Set(entries.map(({ id }) => id));
+  // The last notice told of all that had been changed until then.
+  const told = entries.findLast(isEarlierChangesNotice)?.id ?? 0;
+  const untold = changes.filter(({ replyId }) => replyId > told && !known.has(replyId));
+  if (untold.length === 0) return undefined;
+  const opening =
+    "The person went back to this point of the conversation. What you changed after it was not undone with that. These are your calls, the oldest first:";
+  const text = [opening, ...listOf(untold, lastMessageBefore(entries)), ADVICE].join("\n\n");
+  return frameNotice(EARLIER_CHANGES_TAG, text.toWellFormed());
+}
+
+function isEarlierChangesNotice({ kind, message }: Entry): boolean {
+  if (kind !== "tessary.notice") return false;
+  return unframeNotice(contentText(message.content))?.tag === EARLIER_CHANGES_TAG;
+}
+
+/** The id of the last message before a position, by default the end; notices of the app don't count. */
+function lastMessageBefore(entries: readonly Entry[], end = entries.length): number | undefined {
+  return entries.findLast(({ kind }, index) => index < end && kind !== "tessary.notice")?.id;
+}
+
+/** The calls by the messages that asked for them, and what is left out of them. */
+function listOf(changes: readonly Change[], place: number | undefined): string[] {
+  const longest = Math.max(LEAST_TEXT, Math.floor(ROOM / changes.length / 3));
+  const lines = fittingLines(
+    changes.map((change) => `- ${describeCall(change, longest)}`),
+    ROOM,
+  );
+  const groups = Map.groupBy(lines.keys(), (index) => headingOf(changes[index]!, place));
+  const rest = changes.slice(lines.length);
+  return [
+    ...Array.from(groups, ([heading, indexes]) =>
+      [heading, ...indexes.map((index) => lines[index])].join("\n"),
+    ),
+    ...(rest.length > 0 ? [`And ${rest.length} more: ${countsOf(rest)}`] : []),
+  ];
+}
+
+function describeCall(change: Change, longest: number): string {
+  const { entries, replyId, callId } = change;
+  const { name, arguments: args } = callOf(change);
+  const result = entries.find(
+    ({ id, message }) =>
+      id > replyId && message.role === "toolResult" && message.toolCallId === callId,
+  )?.message as ToolResultMessage | undefined;
+  const given = JSON.stringify(args, (_, value) =>
+    typeof value === "string" ? withoutMiddle(value, longest, LEFT_OUT) : value,
+  );
+  // A call may fail or be interrupted after it has changed something.
+  return `${name} ${given}${result?.isError === false ? "" : " (not finished: it may not be there)"}`;
+}
+
+function headingOf({ entries, replyId }: Change, place: number | undefined): string {
+  const asked = entries.findLastIndex(({ id, kind }) => id < replyId && kind === "pi.user");
+  const request = entries[asked];
+  const words = request ? personsWords(request.message).replace(/\s+/g, " ") : "";
+  const isReplaced = lastMessageBefore(entries, asked) === place;
+  const fate = isReplaced ? "which the next message replaces" : "which came later";
+  return `For “${withoutMiddle(words, MAX_REQUEST, LEFT_OUT)}”, ${fate}:`;
+}
+
+/** How often each tool was called for each document. */
+function countsOf(changes: readonly Change[]): string {
+  const calls = changes
+    .map(callOf)
+    .map(({ name, arguments: { path } }) => (typeof path === "string" ? `${name} ${path}` : name));
+  const counts = Array.from(
+    Map.groupBy(calls, (call) => call),
+    ([call, { length }]) => `${call} (${length})`,
+  );
+  return withoutMiddle(counts.join(", "), MAX_REST, LEFT_OUT);
+}
+
+function callOf({ entries, replyId, callId }: Change): ToolCall {
+  return callIn(entries.findLast(({ id }) => id === replyId)!.message, callId)!;
+}
