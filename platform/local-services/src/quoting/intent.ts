@@ -8,6 +8,7 @@ export type Intent =
   | "help"
   | "connect"
   | "edit"
+  | "compare"
   | "documents"
   | "overview"
   | "more"
@@ -18,6 +19,10 @@ const POLITE =
 
 const EDITS =
   /^(?:write|draft|compose|rewrite|rephrase|reword|edit|change|replace|add|append|delete|remove|insert|fix|correct|translate|create|generate|make|convert|rename|format|fill|sign|redact|merge|split|update|shorten|expand|proofread|save|move|copy|annotate|comment|underline|accept|reject)\b(?! of\b|-)/i;
+
+/** "What is the difference between the two?", but not "What is the difference in rent?", which a text may say. */
+const COMPARES =
+  /^(?:compare|contrast)\b|^(?:(?:what|which|where|how|show|list|find|tell|explain|are|is)\b.{0,80} )?(?:differences? between|(?:differ|different)(?: from\b|[\s?.!]*$))/i;
 
 /** In order: the first that fits decides. The texts have no polite opening any more. */
 const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
@@ -43,6 +48,7 @@ const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
   ],
   ["overview", new RegExp(String.raw`^what does .{1,200}${EXTENSION} say[\s?.!]*$`, "i")],
   ["edit", EDITS],
+  ["compare", COMPARES],
 ];
 
 const GREETING =

@@ -15,6 +15,8 @@ export interface Passage {
   isHeading: boolean;
   /** The document's title and the heading above it, where the document was read in order. */
   heading?: string;
+  /** The next passage, where it goes on with this one's last sentence, as on the next page of a PDF. */
+  rest?: Passage;
   /** As it reads without tracked changes that nobody has accepted yet, if it has any. */
   unchanged?: string;
   /** Its automatic numbers in a Word document, and that of its heading. They are not in the text. */
@@ -102,12 +104,27 @@ export function passagesInOrder(result: string): Passage[] {
   const passages = withoutRowsAsHeadings(passagesIn(result));
   const title = passages.find(({ isHeading }) => isHeading)?.text;
   let above: Passage | undefined;
-  return passages.map((passage) => {
+  return passages.map((given, index) => {
+    const next = passages[index + 1];
+    const passage = next && goesOnIn(given, next) ? { ...given, rest: next } : given;
     if (passage.isHeading) above = passage;
     if (!above) return passage;
     const clauses = above.clauses?.concat(passage.clauses ?? []);
     return { ...passage, heading: `${title}\n${above.text}`, ...(clauses && { clauses }) };
   });
+}
+
+/** Whether a passage of a PDF may go on on the next page, since it ends no sentence. */
+export function mayGoOn({ target, text, isHeading }: Passage): boolean {
+  return /\.pdf#/i.test(target) && !isHeading && /[\p{L}\p{M}\d),]$/u.test(text);
+}
+
+function goesOnIn(passage: Passage, next: Passage): boolean {
+  return (
+    mayGoOn(passage) &&
+    /^\p{Ll}/u.test(next.text) &&
+    placeOf(next.target).page === placeOf(passage.target).page + 1
+  );
 }
 
 /** The number of consecutive short lines from which they count as a table or list, not headings. */

@@ -212,6 +212,9 @@ test.each([
   ["Hello!", "quote the passages"],
   ["thanks, great", "You're welcome"],
   ["Please replace CHF by EUR in the lease", "I have left your files as they are"],
+  ["Compare the two leases", "I can't compare them"],
+  ["Can you tell me how the two leases differ?", "I can't compare them"],
+  ["What are the differences between lease.pdf and cleaning.pdf?", "I can't compare them"],
   ["How do I connect a model?", "Settings"],
   ["Which documents do I have here?", "- notes/meeting.md"],
   ["What does scan.pdf say?", "scan.pdf can't be read: it has only pictures"],
@@ -293,6 +296,19 @@ test("the person is asked which of the documents is meant", () => {
 
 test("without tools it says that it can't look anything up", () => {
   expect(converse(["When is the rent due?"], []).answer).toContain("no way to search");
+});
+
+test("a sentence that goes on on the next page is quoted to its end", () => {
+  const line = (page: number, text: string) => `keys.pdf#page=${page}&block=b${page}\t${text}`;
+  const first = line(1, "It is cold. The tenant returns all keys of the flat and the");
+  const next = line(2, "garage within 3 days. The landlord counts them.");
+  const { answer, used } = converse(["Who returns the keys?"], ALL_TOOLS, (name) =>
+    name === "read" ? `keys.pdf, pages 1 to 2.\n${first}\n${next}` : `1 passage found.\n${first}`,
+  );
+  expect(used).toContain("read");
+  expect(answer).toContain(
+    "“The tenant returns all keys of the flat and the …” [1](keys.pdf#page=1&block=b1)\n\n“garage within 3 days.” [2](keys.pdf#page=2&block=b2)",
+  );
 });
 
 test("a document's own characters don't act as Markdown", () => {

@@ -2,7 +2,14 @@ import type { AnswerPart, Model } from "../gateway/conversation.ts";
 import { closestPaths, inScope, pathsIn } from "./documents.ts";
 import { type Intent, intentOf } from "./intent.ts";
 import { notesOn } from "./notes.ts";
-import { isWordTarget, type Passage, passagesIn, passagesInOrder, placeOf } from "./passages.ts";
+import {
+  isWordTarget,
+  mayGoOn,
+  type Passage,
+  passagesIn,
+  passagesInOrder,
+  placeOf,
+} from "./passages.ts";
 import { bestQuotes, keySentences, type Quote } from "./ranking.ts";
 import { absentWords, furtherWords, type Subject, subjectOf } from "./subject.ts";
 import { type Request, type ToolUse, type Turn, turnOf } from "./turn.ts";
@@ -56,6 +63,7 @@ const STEPS: Record<Intent, (turn: Turn) => AnswerPart[]> = {
   help: () => say(wording.HELP),
   connect: () => say(wording.CONNECT),
   edit: () => say(wording.CANNOT_EDIT),
+  compare: () => say(wording.CANNOT_COMPARE),
   documents: listDocuments,
   overview: quoteKeySentences,
   more: quotePassages,
@@ -79,7 +87,7 @@ function quotePassages(turn: Turn): AnswerPart[] {
 
   const canRead = turn.tools.includes(READ) && !turn.uses.some(({ name }) => name === READ);
   const [promising] = canRead ? quotesFor(turn, subject, { headings: true }) : [];
-  if (promising?.isHeading && promising.score >= GOOD_SCORE) return [readUnder(promising)];
+  if (promising?.isHeading && promising.score >= GOOD_SCORE) return [readFrom(promising)];
   const quotes = quotesFor(turn, subject, { headings: false });
   if (results.length === 1) {
     const further = furtherSearches(turn, subject, quotes[0]);
@@ -92,8 +100,13 @@ function quotePassages(turn: Turn): AnswerPart[] {
   }
   const isFirst = turn.said === "";
   const answers = quotes.filter(({ isAnswer }) => isAnswer);
-  if (answers.length > 0) return say(wording.quotesAnswer(wording.FOUND, answers, isFirst));
   const guesses = quotes.slice(0, MOST_GUESSES);
+  const cut = (answers.length > 0 ? answers : guesses).filter(mayGoOn);
+  if (canRead && cut.length > 0) {
+    // Quotes from the same page need it once.
+    return [...new Map(cut.map((quote) => [quote.target.split("&")[0], readFrom(quote)])).values()];
+  }
+  if (answers.length > 0) return say(wording.quotesAnswer(wording.FOUND, answers, isFirst));
   const answer = wording.quotesAnswer(wording.CLOSEST, guesses, isFirst);
   const left = wording.notSearched(results);
   return say(turn.said.includes(left) ? answer : answer + left);
@@ -129,14 +142,15 @@ function quotesFor(
     return placeOf(target).path === request.onScreen ? 1.2 : 1;
   };
   const candidates = inScope([...passages.values()], request);
-  return bestQuotes(candidates, subject, { limit: MOST_QUOTES, interest });
+  return bestQuotes(candidates, subject, { limit: MOST_QUOTES, interest }).map((quote) => {
+    const { rest, ...whole } = quote;
+    const isLast = passages.get(quote.target)?.text.endsWith(quote.text);
+    return rest && isLast ? quote : whole;
+  });
 }
 
-/**
- * Reads the text below a best-matching heading, where the answer is likely: on its page or the
- * next.
- */
-function readUnder({ target }: Passage): AnswerPart {
+/** Reads what follows a passage, on its page or the next: the answer below a heading, or a sentence's end. */
+function readFrom({ target }: Passage): AnswerPart {
   const { path, page } = placeOf(target);
   if (isWordTarget(target)) return call(READ, { path, block: target.split("block=")[1] });
   return call(READ, target.includes("lines=") ? { path } : { path, from: page, to: page + 1 });

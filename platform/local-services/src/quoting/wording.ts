@@ -1,3 +1,4 @@
+import { sentencesOf } from "../text/words.ts";
 import { type Passage, passagesIn } from "./passages.ts";
 import type { Subject } from "./subject.ts";
 
@@ -24,6 +25,12 @@ ${STEPS}`;
 export const CANNOT_EDIT = `I can only quote from your documents. I can't write, change or translate anything, and I have left your files as they are.
 
 For that, connect a model of your own:
+
+${STEPS}`;
+
+export const CANNOT_COMPARE = `I can only quote from your documents. I can't compare them. Ask me about one point, such as the notice period, and I'll quote what they say about it.
+
+For a comparison, connect a model of your own:
 
 ${STEPS}`;
 
@@ -60,7 +67,15 @@ export function quotesAnswer(
   quotes: readonly Passage[],
   isFirst: boolean,
 ): string {
-  const paragraphs = quotes.map((quote, index) => {
+  const places = quotes.flatMap((quote) => {
+    const { text, rest } = quote;
+    if (!rest) return quote;
+    return [
+      { ...quote, text: `${text} …` },
+      { ...rest, text: sentencesOf(rest.text)[0] ?? rest.text },
+    ];
+  });
+  const paragraphs = places.map((quote, index) => {
     const citation = `${quoted(quote.text)} [${index + 1}](${quote.target})`;
     return isProposed(quote) ? `${citation} ${PROPOSED}` : citation;
   });
