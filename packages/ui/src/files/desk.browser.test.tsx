@@ -338,7 +338,7 @@ test("a double click on the chip leads to the desk as one click does", async () 
 });
 
 test("the preparation ring hangs on the corner of the chip that leads back to the desk", async () => {
-  const report = { queued: 1, preparing: 0, ready: 0, failed: 0 };
+  const report = { entries: [], queued: 1, preparing: 0, ready: 0, failed: 0 };
   await renderScreen(
     <DeskChip active={false} onSelect={() => {}} badge={<PreparationRing report={report} />} />,
   );
@@ -350,10 +350,24 @@ test("the preparation ring hangs on the corner of the chip that leads back to th
 test.each([
   [[2, 1, 3, 0], "Preparing local text · 4 of 6 documents…", "50%", "3 documents"],
   [[0, 1, 1, 1], "Preparing local text · 3 of 3 documents…", "67%", "1 document"],
-  [[0, 0, 5, 1], "Local text could not be prepared for 1 document", undefined, undefined],
+  [
+    [0, 0, 5, 1],
+    "Local text could not be prepared for 1 documentThe agent can't search it: 1.pdf (it is damaged)",
+    undefined,
+    undefined,
+  ],
+  [
+    [0, 0, 0, 5],
+    "Local text could not be prepared for 5 documentsThe agent can't search them: 1.pdf (it is damaged), 2.pdf (it is damaged), 3.pdf (it is damaged), 2 more",
+    undefined,
+    undefined,
+  ],
   [[0, 0, 5, 0], "", undefined, undefined],
 ] as const)("the preparation %j", async ([queued, preparing, ready, failed], line, bar, ring) => {
-  const report = { queued, preparing, ready, failed };
+  const entries = Array.from({ length: failed }, (_, index) => ({
+    ...{ path: `${index + 1}.pdf`, status: "failed" as const, error: "it is damaged" },
+  }));
+  const report = { entries, queued, preparing, ready, failed };
   const { container } = await renderScreen(
     <>
       <PreparationSummary report={report} />

@@ -1,8 +1,11 @@
 import type { DocumentIndexReport } from "@kyr/agent-protocol/live-document.ts";
 import { SpinnerGlyph } from "./spinner-glyph.tsx";
 
+/** How many of the documents that could not be prepared are named. */
+const MOST_NAMES = 3;
+
 interface PreparationProps {
-  report?: Pick<DocumentIndexReport, "queued" | "preparing" | "ready" | "failed">;
+  report?: Omit<DocumentIndexReport, "needsParse">;
 }
 
 /** The line under the desk that follows the preparation of local text, and stays after failures. */
@@ -15,7 +18,10 @@ export function PreparationSummary({ report }: PreparationProps) {
   return (
     <div role="status" className="shrink-0 pt-3 text-muted-foreground text-xs tabular-nums">
       {outstanding === 0 ? (
-        <p>Local text could not be prepared for {documents(report.failed)}</p>
+        <>
+          <p>Local text could not be prepared for {documents(report.failed)}</p>
+          <p className="wrap-anywhere">{consequenceOf(report.entries)}</p>
+        </>
       ) : (
         <>
           <p>
@@ -31,6 +37,17 @@ export function PreparationSummary({ report }: PreparationProps) {
       )}
     </div>
   );
+}
+
+/** What a failed preparation means for the agent, with the first documents and why each failed. */
+function consequenceOf(entries: DocumentIndexReport["entries"]): string {
+  const failed = entries.filter(({ status }) => status === "failed");
+  const names = failed
+    .slice(0, MOST_NAMES)
+    .map(({ path, error }) => (error ? `${path} (${error})` : path));
+  const others = failed.length - names.length;
+  const list = [...names, ...(others > 0 ? [`${others} more`] : [])].join(", ");
+  return `The agent can't search ${failed.length === 1 ? "it" : "them"}: ${list}`;
 }
 
 /** A ring on the top right corner of its positioned host, while documents are being prepared. */
