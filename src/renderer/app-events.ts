@@ -83,6 +83,9 @@ function carryOut(action: AppAction): void {
     case "open-mcp-servers":
       openSettings("mcp-servers");
       break;
+    case "open-model-providers":
+      openSettings("api-key");
+      break;
     case "report-failure":
       reportIpcError(action.method, new Error(action.message));
       break;

@@ -98,6 +98,7 @@ function overlayHost(ipc: DesktopClient): JobChatHost {
     openCitation: (target, docPath) =>
       requestAction(ipc, { kind: "open-citation", target, docPath }),
     openMcpServers: () => requestAction(ipc, { kind: "open-mcp-servers" }),
+    openModelProviders: () => requestAction(ipc, { kind: "open-model-providers" }),
     reportError(method, error) {
       const { headline: message } = presentIpcError(error);
       requestAction(ipc, { kind: "report-failure", method, message });

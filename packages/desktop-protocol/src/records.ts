@@ -90,6 +90,7 @@ export const AppActionSchema = z.discriminatedUnion("kind", [
     docPath: z.string(),
   }),
   z.object({ kind: z.literal("open-mcp-servers") }),
+  z.object({ kind: z.literal("open-model-providers") }),
   /** A desktop method has failed in the floating chat, which has no place to say so. */
   z.object({ kind: z.literal("report-failure"), method: z.string(), message: z.string() }),
   /** Closes the tab on top of the canvas. */

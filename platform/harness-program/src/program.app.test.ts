@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { missingToolError } from "@kyr/agent-protocol/errors.ts";
 import { parseHarnessDiagnostic } from "@kyr/agent-protocol/harness-diagnostics.ts";
 import { REFUSED_EXIT_CODE } from "@kyr/agent-protocol/wire.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
@@ -183,7 +184,7 @@ test("only a task with full access has commands", async () => {
   const [home, folder] = [temporaryFolder(), temporaryFolder()];
   const run = 'call bash {"command":"echo $((6*7))$ZADUVODO_API_KEY; exit 3"}';
   const confined = await startJobProcess(home, folder);
-  expect((await confined.app.ask(run))[1]).toContain("bash: error Tool bash not found");
+  expect((await confined.app.ask(run))[1]).toBe(`bash: error ${missingToolError("bash")}`);
   confined.child.kill();
   const free = await startJobProcess(home, folder, {
     isNew: false,

@@ -9,6 +9,7 @@ import { whileSending } from "./messages-under-way.ts";
 export interface JobChatHost {
   openCitation(target: CitationPassage, docPath: string): void;
   openMcpServers(): void;
+  openModelProviders(): void;
   /** `action` is the name of the desktop method that failed. */
   reportError(action: string, error: unknown): void;
   /** Frames the text with the desk's selection and clears that. Without one, returns the same text. */
@@ -99,6 +100,7 @@ export function jobActions(
     onOpenExternalLink: openLink,
     onOpenExternalDocument: openLink,
     onOpenMcpServers: host.openMcpServers,
+    onOpenModelProviders: host.openModelProviders,
   } satisfies Partial<ChatWindowProps>;
 }
 

@@ -16,6 +16,7 @@ function hostWith(selection: string[] = []) {
   return {
     openCitation: vi.fn(),
     openMcpServers: vi.fn(),
+    openModelProviders: vi.fn(),
     reportError: vi.fn(),
     scopePrompt: (text: string) => frameDeskSelection(text, selection),
     restoreScope: vi.fn(),

@@ -29,6 +29,7 @@ import { type HeaderSurroundings, JobHeading, PaneHeader } from "./pane-header.t
 const CHAT_HOST: JobChatHost = {
   openCitation: (target, docPath) => void handleCitationClick(target, docPath),
   openMcpServers: () => openSettings("mcp-servers"),
+  openModelProviders: () => openSettings("api-key"),
   reportError: reportIpcError,
   scopePrompt,
   restoreScope,

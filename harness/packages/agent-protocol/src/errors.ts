@@ -1,5 +1,17 @@
 import type { z } from "zod";
 
+/**
+ * Where the screen that connects model providers is found. The chat offers to open it below an error
+ * that names it.
+ */
+export const ADVANCED_SETTINGS_PATH =
+  "Settings › Advanced (click the version line under About five times to show it)";
+
+/** The result of a call of a tool that the agent doesn't have. Some models make up tools. */
+export function missingToolError(toolName: string): string {
+  return `Tool ${toolName} not found`;
+}
+
 /** The text of any thrown value. */
 export function describeError(value: unknown): string {
   if (value instanceof Error) return value.message;

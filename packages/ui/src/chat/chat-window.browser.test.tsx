@@ -1,3 +1,4 @@
+import { ADVANCED_SETTINGS_PATH, missingToolError } from "@kyr/agent-protocol/errors.ts";
 import type { ChatMessage, ChatPart, PendingUiRequest } from "@kyr/desktop-protocol/records.ts";
 import { editField, MESSAGE_FIELD } from "@kyr/desktop-protocol/typed-words.ts";
 import { stopClock } from "@kyr/test-kit/stop-timers.ts";
@@ -206,6 +207,13 @@ test("steps are folded into a line that says what is going on, then what was don
   await button(/4 steps/).click();
   await button(/4 steps/).click();
   await expect.element(page.getByText("Thirty days")).not.toBeInTheDocument();
+});
+
+test("a call of a tool that doesn't exist doesn't read as if it had been made", async () => {
+  const result = missingToolError("web_search_and_email");
+  const call = toolCall("web_search_and_email", { status: "error", result });
+  await renderChat({ messages: [answer(call)] });
+  await expect.element(button(/1 step/)).toMatchTextContent("No such toolweb_search_and_email");
 });
 
 test("a step's result of a million characters opens whole", async () => {
@@ -512,4 +520,30 @@ test("the sample suggests what to ask once its first answer is complete", async 
   expect(chat.onSend).toHaveBeenCalledWith(
     "Change the notice period in clause 5 to 60 days using tracked changes. Now.",
   );
+});
+
+test("an error offers to ask again, and leads to the settings that it names", async () => {
+  const [onRetryMessage, onOpenModelProviders] = [vi.fn(), vi.fn()];
+  const failed = (text: string) => answer({ kind: "error", message: text });
+  const chat = await renderChat({
+    messages: [QUESTION, failed("The server broke off.")],
+    ...{ onRetryMessage, onOpenModelProviders },
+  });
+  // The first is below the question, and shows only while that is pointed at.
+  await button("Retry").nth(1).click();
+  expect(onRetryMessage).toHaveBeenCalledWith("q");
+  await expect.element(button("Open Model providers")).not.toBeInTheDocument();
+
+  await chat.update({ messages: [QUESTION, failed(`Look under ${ADVANCED_SETTINGS_PATH}.`)] });
+  await button("Open Model providers").click();
+  expect(onOpenModelProviders).toHaveBeenCalledOnce();
+
+  // What was asked later is another matter.
+  const later = [message("r", "user", "And now?"), message("b", "assistant", "Yes.")];
+  await chat.update({ messages: [QUESTION, failed("No."), ...later] });
+  const retries = button("Retry").elements();
+  expect(retries.map((one) => one.closest("[data-testid]")?.getAttribute("data-testid"))).toEqual([
+    "message-controls-q",
+    "message-controls-r",
+  ]);
 });

@@ -1,4 +1,4 @@
-import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { ADVANCED_SETTINGS_PATH, describeError } from "@kyr/agent-protocol/errors.ts";
 import type { ModelChoice } from "@kyr/agent-protocol/wire.ts";
 import type { ModelProviderId } from "@kyr/desktop-protocol/records.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
@@ -26,9 +26,7 @@ export function connectedModels(environment: Environment): ModelSource {
 }
 
 async function findModel({ provider, modelId }: Partial<ModelChoice>, environment: Environment) {
-  const { ADVANCED_SETTINGS_PATH, modelAuthFile, resolveModel } = await import(
-    "@kyr/harness/llm/models.ts"
-  );
+  const { modelAuthFile, resolveModel } = await import("@kyr/harness/llm/models.ts");
   const authFile = modelAuthFile(environment);
   try {
     const found = resolveModel({

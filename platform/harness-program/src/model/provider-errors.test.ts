@@ -9,7 +9,11 @@ test.each([
   ['400: {"message":"The model is not loaded."}', "The model is not loaded."],
   [
     '401 {"type":"error","error":{"type":"authentication_error","message":"invalid x-api-key"}}',
-    "invalid x-api-key",
+    "Anthropic doesn't accept the API key. Save the right one in Model providers, under Settings › Advanced (click the version line under About five times to show it).",
+  ],
+  [
+    '404 {"type":"error","error":{"type":"not_found_error","message":"model: claude-haiku-4-5"}}',
+    "Your API key can't use “claude-haiku-4-5”. Choose another model.",
   ],
   ['{"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}', "Overloaded"],
   [

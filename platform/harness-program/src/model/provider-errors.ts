@@ -1,4 +1,5 @@
-import type { AssistantMessage } from "@earendil-works/pi-ai";
+import type { AssistantMessage, ProviderResponse } from "@earendil-works/pi-ai";
+import { ADVANCED_SETTINGS_PATH } from "@kyr/agent-protocol/errors.ts";
 import type { CreditRefusalReport } from "@kyr/agent-protocol/live-document.ts";
 
 /**
@@ -17,7 +18,13 @@ const WORDS = new Map([
     "Unhandled stop reason: model_context_window_exceeded",
     "The conversation has filled the model's context.",
   ],
+  [
+    "invalid x-api-key",
+    `Anthropic doesn't accept the API key. Save the right one in Model providers, under ${ADVANCED_SETTINGS_PATH}.`,
+  ],
 ]);
+/** All that one provider says of a model which doesn't exist, or which the key can't use. */
+const NO_MODEL = /^model: (\S+)$/;
 
 /** How the model library and the runtime report trouble with the connection, before any other words. */
 const CONNECTION_TROUBLES: [pattern: RegExp, meaning: string][] = [
@@ -35,7 +42,10 @@ const UNREACHABLE = /^(?:connection error|fetch failed)\.?(?:: (.*))?$/is;
 /** Extracts the provider's human-readable message from an error. */
 export function readableError(errorMessage: string): string {
   const [, status, body = errorMessage] = HTTP_ERROR.exec(errorMessage) ?? [];
-  const message = wordsOf(body).message ?? WORDS.get(errorMessage) ?? titleOf(body);
+  const given = wordsOf(body).message;
+  const [, missingModel] = NO_MODEL.exec(given ?? "") ?? [];
+  if (missingModel) return `Your API key can't use “${missingModel}”. Choose another model.`;
+  const message = WORDS.get(given ?? errorMessage) ?? given ?? titleOf(body);
   // An error without a status comes in the middle of a reply, or from the connection itself.
   const trouble = status ? undefined : connectionTroubleOf(errorMessage);
   // The model library appends the cause of a failure to a whole sentence.
@@ -49,6 +59,17 @@ function connectionTroubleOf(errorMessage: string): string | undefined {
   if (!unreachable) return undefined;
   const detail = cause ? ` (${cause})` : "";
   return `The model's server can't be reached${detail}. Check that it runs and that you are online, then retry.`;
+}
+
+/**
+ * Throws when a web page comes in place of a reply. Read as one, it would look like a reply that broke off,
+ * and be asked for again.
+ */
+export function refuseWebPage({ status, headers }: ProviderResponse): void {
+  if (status >= 300 || !headers["content-type"]?.startsWith("text/html")) return;
+  throw new Error(
+    "A web page came in place of the model's answer, perhaps from a proxy, or because this network wants you to sign in. Open any page in your browser to see, then retry.",
+  );
 }
 
 /** Whether the cloud refused a reply for lack of credits, and why. */
@@ -69,7 +90,7 @@ function wordsOf(body: string): { code?: string; message?: string } {
   try {
     const parsed = JSON.parse(body);
     if (typeof parsed.error === "string") return { message: parsed.error };
-    const { code, detail, message = WORDS.get(detail) ?? detail } = parsed.error ?? parsed;
+    const { code, detail, message = detail } = parsed.error ?? parsed;
     return {
       ...(typeof code === "string" && code && { code }),
       ...(typeof message === "string" && message && { message }),

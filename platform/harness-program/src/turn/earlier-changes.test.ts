@@ -187,7 +187,7 @@ test("the prices are right after two turns that broke off, and a change that the
   expect(await job.prices()).toEqual([120, 240, 360]);
 });
 
-const ADVICE = /^Read the documents before/;
+const ADVICE = /^Read these documents before/;
 
 /** A conversation in which each message leads to one reply with these calls. */
 function sessionWith(messages: Record<string, { call: ToolCall; result?: "ok" | "error" }[]>) {

@@ -18,7 +18,7 @@ const MAX_REST = 500;
 const LEFT_OUT = " […] ";
 
 const ADVICE =
-  "Read the documents before you change any: the person may have undone or changed some of this. Make no change a second time. What you did for a replaced message must end up as the next message wants it, starting from what the documents said before, so undo what it doesn't ask for. Leave the other changes, unless the next message is about them.";
+  "Read these documents before you change them: the person may have undone or changed some of this since. Make no change twice. Where the next message asks for the same again, do only what is missing. Where it asks for something else than the message that it replaces, start from what the documents said before these changes, and undo what it no longer asks for. Leave what came later as it is, unless the next message is about it.";
 
 /**
  * Going back in a conversation takes back what was said, but not what was done to the documents. This

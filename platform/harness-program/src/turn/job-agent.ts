@@ -25,7 +25,7 @@ import { fillOf, type SummaryOptions, summaryOf } from "../model/compaction.ts";
 import { modelForLibrary, SHARES } from "../model/context-shares.ts";
 import { modelMessages, toolTextsIn } from "../model/model-context.ts";
 import type { ModelSource, UsableModel } from "../model/models.ts";
-import { readableError } from "../model/provider-errors.ts";
+import { readableError, refuseWebPage } from "../model/provider-errors.ts";
 import { withReplyLimit } from "../model/reply-limit.ts";
 import { isPictureRefusal } from "../model/request-pictures.ts";
 import { isWorthRetrying, waitBeforeRetry } from "../model/retries.ts";
@@ -280,7 +280,11 @@ export class JobAgent {
     const { models, session } = this.#options;
     const usable = await models.resolve(session.model ?? {});
     const stream: StreamFn = (model, context, options) =>
-      usable.stream(modelForLibrary(model), context, { ...options, timeoutMs: SILENCE_LIMIT_MS });
+      usable.stream(modelForLibrary(model), context, {
+        ...options,
+        timeoutMs: SILENCE_LIMIT_MS,
+        onResponse: refuseWebPage,
+      });
     this.#usable = { ...usable, stream: withReplyLimit(stream) };
   }
 

@@ -3,6 +3,7 @@ import { getSupportedThinkingLevels } from "@earendil-works/pi-ai/models";
 import { ANTHROPIC_MODELS } from "@earendil-works/pi-ai/providers/anthropic.models";
 import { OPENAI_MODELS } from "@earendil-works/pi-ai/providers/openai.models";
 import { OPENAI_CODEX_MODELS } from "@earendil-works/pi-ai/providers/openai-codex.models";
+import { ADVANCED_SETTINGS_PATH } from "@kyr/agent-protocol/errors.ts";
 import type { ModelProviderId } from "@kyr/desktop-protocol/records.ts";
 import type { ModelCost, ModelOption } from "@kyr/desktop-protocol/results.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
@@ -43,10 +44,6 @@ const DEFAULT_MODEL_BY_PROVIDER = {
   "openai-codex": "gpt-6-sol",
   openai: "gpt-6-sol",
 } as const satisfies Record<Exclude<ModelProviderId, "ollama">, string>;
-
-/** Where the screen that connects providers is found. */
-export const ADVANCED_SETTINGS_PATH =
-  "Settings › Advanced (click the version line under About five times to show it)";
 
 export interface CostEntry {
   provider: ModelProviderId;

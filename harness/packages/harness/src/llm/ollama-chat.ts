@@ -76,7 +76,7 @@ function stream(
 async function ask(
   model: Model<Api>,
   context: TranscriptContext,
-  { signal, reasoning }: SimpleStreamOptions,
+  { signal, reasoning, onResponse }: SimpleStreamOptions,
   reply: ReplyWriter,
 ): Promise<void> {
   const { messages } = resolveTranscript(context, false);
@@ -96,6 +96,8 @@ async function ask(
     shift: false,
     ...(model.reasoning && effort && { think: thinkOf(model, effort) }),
   });
+  const type = response.headers["content-type"];
+  await onResponse?.({ status: 200, headers: type ? { "content-type": type } : {} }, model);
   const lines = new LineSplitter();
   try {
     for await (const bytes of response) {

@@ -1,3 +1,4 @@
+import { missingToolError } from "@kyr/agent-protocol/errors.ts";
 import { useId, useState } from "react";
 import { Glyph } from "../../components/glyph.tsx";
 import { KEYBOARD_SCROLLABLE } from "../../lib/keyboard-scrollable.ts";
@@ -164,7 +165,12 @@ function StepSummary({
       </span>
     );
   }
-  const { verb, detail } = summarizeToolCall(part.toolName, part.args);
+  const { toolName, args, result } = part;
+  // Its name would read as something that was done.
+  const { verb, detail } =
+    result === missingToolError(toolName)
+      ? { verb: "No such tool", detail: toolName }
+      : summarizeToolCall(toolName, args);
   return (
     <>
       <span className="max-w-2/3 shrink-0 truncate text-muted-foreground">{verb}</span>

@@ -3,13 +3,12 @@ import type { ChatMessage, ChatPart, UiDecision } from "@kyr/desktop-protocol/re
 import { answerField, editField } from "@kyr/desktop-protocol/typed-words.ts";
 import { type ReactNode, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
-import { ERROR_BOX } from "../../components/status-boxes.ts";
 import type { ThumbnailSource } from "../../lib/desk-model.ts";
 import type { Drafts } from "../../lib/draft.ts";
-import { LongText } from "../../lib/long-text.tsx";
 import { CitationIdentityContext } from "../markdown/citation-contexts.ts";
 import { TextPart } from "../markdown/text-part.tsx";
 import { ActivityGroup } from "./activity-group.tsx";
+import { ChatError } from "./chat-error.tsx";
 import { MessageControls } from "./message-controls.tsx";
 import { MessageEditor } from "./message-editor.tsx";
 import { MessageSelection } from "./message-selection.tsx";
@@ -23,6 +22,8 @@ export interface MessageHandlers {
   readonly onRetryMessage?: (messageId: string) => void;
   /** Rewinds to a user message and sends another text in its place. */
   readonly onEditMessage?: (messageId: string, text: string) => void;
+  /** Opens the settings at the model providers, where an error names them. */
+  readonly onOpenModelProviders?: () => void;
   /** Pictures for the documents that a message is about, by their paths as the message names them. */
   readonly selectionThumbnail?: ThumbnailSource;
 }
@@ -43,17 +44,19 @@ interface MessageBlockProps {
   readonly isLast: boolean;
   /** Disables Retry and Edit, and the Save of an edit. */
   readonly rewindDisabled: boolean;
+  /** The id of the person's message that this block ends in an error for, so that it can be retried. */
+  readonly failedRequest?: string | undefined;
   readonly environment: MessageEnvironment;
 }
 
 /** Consecutive parts of one message, in the look of its role. */
 export function MessageBlock(props: MessageBlockProps) {
-  const { message, parts, isLast, environment } = props;
+  const { message, parts, isLast, failedRequest, environment } = props;
   const content = parts.map((part) => {
     const partIndex = message.parts.indexOf(part);
     return (
       <IdentifiedPart key={partIndex} messageId={message.id} partIndex={partIndex}>
-        <ChatPartView part={part} {...environment} />
+        <ChatPartView part={part} failedRequest={failedRequest} {...environment} />
       </IdentifiedPart>
     );
   });
@@ -140,11 +143,18 @@ function IdentifiedPart({ messageId, partIndex, children }: IdentifiedPartProps)
   return <CitationIdentityContext value={identity}>{children}</CitationIdentityContext>;
 }
 
+interface ChatPartViewProps extends MessageEnvironment, Pick<MessageBlockProps, "failedRequest"> {
+  readonly part: ChatPart;
+}
+
 function ChatPartView({
   part,
+  failedRequest,
   drafts,
   onDecision,
-}: { readonly part: ChatPart } & Pick<MessageEnvironment, "drafts" | "onDecision">) {
+  onRetryMessage,
+  onOpenModelProviders,
+}: ChatPartViewProps) {
   switch (part.kind) {
     case "text":
       return <TextPart part={part} />;
@@ -163,9 +173,15 @@ function ChatPartView({
       );
     case "error":
       return (
-        <div role="status" data-testid="chat-error" className={ERROR_BOX}>
-          Error: <LongText text={part.message} />
-        </div>
+        <ChatError
+          message={part.message}
+          onRetry={
+            failedRequest === undefined || !onRetryMessage
+              ? undefined
+              : () => onRetryMessage(failedRequest)
+          }
+          onOpenModelProviders={onOpenModelProviders}
+        />
       );
     case "stopped":
       return (

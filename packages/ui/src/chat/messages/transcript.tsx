@@ -19,12 +19,30 @@ interface TranscriptProps extends MessageHandlers {
 /** The blocks of a conversation. A change renders only the blocks whose parts have changed. */
 export function Transcript(props: TranscriptProps) {
   const { sections, from, busy, drafts } = props;
-  const { onDecision, onRetryMessage, onEditMessage, selectionThumbnail } = props;
+  const { onDecision, onRetryMessage, onEditMessage } = props;
+  const { onOpenModelProviders, selectionThumbnail } = props;
   const now = useNow(sections.length > 0);
   const environment = useMemo(
-    () => ({ now, drafts, onDecision, onRetryMessage, onEditMessage, selectionThumbnail }),
-    [now, drafts, onDecision, onRetryMessage, onEditMessage, selectionThumbnail],
+    () => ({
+      now,
+      drafts,
+      onDecision,
+      onRetryMessage,
+      onEditMessage,
+      onOpenModelProviders,
+      selectionThumbnail,
+    }),
+    [
+      now,
+      drafts,
+      onDecision,
+      onRetryMessage,
+      onEditMessage,
+      onOpenModelProviders,
+      selectionThumbnail,
+    ],
   );
+  const failedRequest = busy ? undefined : failedRequestIn(sections);
   return sections
     .slice(from)
     .map((section, offset) => (
@@ -34,9 +52,18 @@ export function Transcript(props: TranscriptProps) {
         previous={sections[from + offset - 1]?.blocks.at(-1)}
         isLast={section === sections.at(-1)}
         busy={busy}
+        failedRequest={section === sections.at(-1) ? failedRequest : undefined}
         environment={environment}
       />
     ));
+}
+
+/** The id of the person's last message, when the conversation ends in an error. */
+function failedRequestIn(sections: readonly TranscriptSection[]): string | undefined {
+  const last = sections.at(-1)?.blocks.at(-1);
+  if (last?.parts.at(-1)?.kind !== "error") return undefined;
+  const messages = sections.flatMap((section) => section.messages);
+  return messages.findLast(({ role }) => role === "user")?.id;
 }
 
 /** The current time, read again every minute while `running`. */
@@ -58,6 +85,8 @@ interface SectionProps {
   readonly previous: TranscriptBlock | undefined;
   readonly isLast: boolean;
   readonly busy: boolean;
+  /** The id of the message that the section's last block ends in an error for. */
+  readonly failedRequest: string | undefined;
   readonly environment: MessageEnvironment;
 }
 
@@ -67,6 +96,7 @@ const Section = memo(function Section(props: SectionProps) {
     previous,
     isLast,
     busy,
+    failedRequest,
     environment,
   } = props;
   const lastBlocks = new Map(
@@ -84,6 +114,7 @@ const Section = memo(function Section(props: SectionProps) {
             spacing={blockSpacing(block, blocks[index - 1] ?? previous)}
             isLast={message ? lastBlocks.get(message) === block : isLast && block === blocks.at(-1)}
             busy={busy}
+            failedRequest={block === blocks.at(-1) ? failedRequest : undefined}
             environment={environment}
           />
         );
@@ -98,10 +129,12 @@ interface BlockProps {
   /** A message block is the last of its message, an activity block the last of the transcript. */
   readonly isLast: boolean;
   readonly busy: boolean;
+  readonly failedRequest: string | undefined;
   readonly environment: MessageEnvironment;
 }
 
-const Block = memo(function Block({ block, spacing, isLast, busy, environment }: BlockProps) {
+const Block = memo(function Block(props: BlockProps) {
+  const { block, spacing, isLast, busy, failedRequest, environment } = props;
   return (
     <div className={spacing}>
       {block.kind === "activity" ? (
@@ -112,6 +145,7 @@ const Block = memo(function Block({ block, spacing, isLast, busy, environment }:
           parts={block.parts}
           isLast={isLast}
           rewindDisabled={busy}
+          failedRequest={failedRequest}
           environment={environment}
         />
       )}
