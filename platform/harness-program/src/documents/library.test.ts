@@ -221,6 +221,22 @@ test.each([
   await expect(open().read({ path })).rejects.toThrow(reason);
 });
 
+test("each task whose folder holds an unreadable document reports it as it prepares", async () => {
+  const { path, docbundlesRoot } = await folderWith("x.pdf", "%PDF-1.7\nhello");
+  const file = { name: "x.pdf", path };
+  for (const _ of [1, 2]) {
+    const reports: DocumentIndexReport[] = [];
+    const library = new DocumentLibrary({
+      workdir: dirname(path),
+      docbundlesRoot,
+      reportProgress: (report) => void reports.push(report),
+    });
+    await library.prepare(Readable.from([file]));
+    await library.close();
+    expect(reports.at(-1)).toMatchObject({ ready: 0, failed: 1 });
+  }
+});
+
 test("documents that the system doesn't let be read share one plain reason", async () => {
   const { path, open } = await folderWith("a.pdf", "");
   const gone = ["b.pdf", "c.md"].map((name) => ({ name, path: join(dirname(path), name) }));

@@ -28,13 +28,9 @@ export async function seemsIndexed(
   return file.size === size && file.mtimeMs < manifest.mtimeMs;
 }
 
-/** Whether the bundle has the index of its document, or knows that there can be none. */
 function hasIndex(bundle: DocBundle, providers: readonly RenditionProvider[]): boolean {
-  const { renditions, renditionFailures } = bundle.getManifest();
+  const { renditions } = bundle.getManifest();
   const provider = routeProvider(providers, bundle.getAuthoritativeState().format, "irlite");
-  const id = computeRenditionId("irlite");
-  const index = memberOf(renditions, id);
-  if (index) return isRenditionFresh(index, renditions, provider);
-  const failure = memberOf(renditionFailures, id);
-  return failure !== undefined && failure.providerVersion === provider?.version;
+  const index = memberOf(renditions, computeRenditionId("irlite"));
+  return index !== undefined && isRenditionFresh(index, renditions, provider);
 }

@@ -25,9 +25,14 @@ export function ChatError({ message, onRetry, onOpenModelProviders }: ChatErrorP
         Error: <LongText text={message} />
       </div>
       {actions.length > 0 && (
-        <div className="ui-compact mt-2 flex flex-wrap gap-2">
+        <div className="mt-2 flex flex-wrap gap-2">
           {actions.map((action) => (
-            <ActionButton key={action.label} variant="secondary" {...action} />
+            <ActionButton
+              key={action.label}
+              variant="secondary"
+              className="ui-compact"
+              {...action}
+            />
           ))}
         </div>
       )}
