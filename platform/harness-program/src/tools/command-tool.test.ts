@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isProcessAlive } from "@kyr/node-kit/processes.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { commandTool } from "./command-tool.ts";
 
 function setUp() {
@@ -53,4 +53,11 @@ test("a command gives all its output, and ends with all that it started when its
   rmSync(folder, { recursive: true });
   await expect(run("true")).rejects.toThrow("ENOENT");
   await expect(run("sleep 60", { signal: AbortSignal.timeout(50) })).rejects.toThrow();
+});
+
+test("a command counts as a change, since nobody knows what it does", async () => {
+  const onChange = vi.fn();
+  const tool = commandTool(temporaryFolder(), process.env);
+  await tool.execute("call", { command: "true" }, undefined, { onChange });
+  expect(onChange).toHaveBeenCalledOnce();
 });

@@ -238,6 +238,15 @@ test("the notice says what each change was made for, and which call was not fini
 - edit {"path":"a.md","newText":"three"} (not finished: it may not be there)`,
     expect.stringMatching(ADVICE),
   ]);
+
+  const content = earlierChangesNotice(session)!;
+  session.append("tessary.notice", { role: "user", content, timestamp: 1 });
+  expect(noticeOf(session)).toBeUndefined();
+  // The notice goes, too, when the person goes back to before it.
+  session.rewind(1);
+  expect(noticeOf(session)?.join()).toMatch(
+    /“Raise all”, which came later:.*"one".*"two".*"three"/s,
+  );
   session.attach(1);
   expect(noticeOf(session)).toBeUndefined();
 });

@@ -18,7 +18,7 @@ const MAX_REST = 500;
 const LEFT_OUT = " […] ";
 
 const ADVICE =
-  "Read these documents before you change them: the person may have undone or changed some of this since. Make no change twice. Where the next message asks for the same again, do only what is missing. Where it asks for something else than the message that it replaces, start from what the documents said before these changes, and undo what it no longer asks for. Leave what came later as it is, unless the next message is about it.";
+  "Read these documents before you change them: the person may have undone or changed some of this since. Where the next message asks for the same again, it wants it done once: finish or improve what is there, and do nothing on top of it. Where it asks for something else than the message that it replaces, start from what the documents said before these changes, and undo what it no longer asks for. Leave what came later as it is, unless the next message is about it.";
 
 /**
  * Going back in a conversation takes back what was said, but not what was done to the documents. This
@@ -34,7 +34,7 @@ export function earlierChangesNotice({
   const untold = changes.filter(({ replyId }) => replyId > told && !known.has(replyId));
   if (untold.length === 0) return undefined;
   const opening =
-    "The person went back to this point of the conversation. What you changed after it was not undone with that. These are your calls, the oldest first:";
+    "The person went back to this point of the conversation. That did not undo what you had done after it. These calls have changed something, or may have, the oldest first:";
   const text = [opening, ...listOf(untold, lastMessageBefore(entries)), ADVICE].join("\n\n");
   return frameNotice(EARLIER_CHANGES_TAG, text.toWellFormed());
 }
