@@ -77,7 +77,10 @@ function isLabelOf(above: Piece, piece: Piece, line: Line): boolean {
 }
 
 /** Whether one stands above the other. */
-export function overlap(a: Piece, b: Piece): boolean {
+export function overlap(
+  a: Pick<Piece, "left" | "right">,
+  b: Pick<Piece, "left" | "right">,
+): boolean {
   return a.left < b.right && b.left < a.right;
 }
 

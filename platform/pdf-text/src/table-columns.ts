@@ -9,7 +9,7 @@ export type Cells = readonly (readonly Piece[])[];
 export type Row = readonly Piece[];
 
 /** An upright strip in which cells stand below each other. */
-interface Column {
+export interface Column {
   left: number;
   right: number;
   /** The rows that have something in it. */
@@ -23,6 +23,10 @@ export const MAX_COLUMNS = 100;
 /** In letter sizes: how far a cell reaches into its column at least, and the narrowest gap between two. */
 const MIN_OVERLAP = 0.1;
 const MIN_GAP = 0.4;
+/** In letter sizes: how exactly a heading is in line with its column. */
+const ALIGNED = 0.5;
+/** A text below a table may seem to have columns of its own. So small a share of the rows makes none. */
+const RARE = 0.1;
 /** Labels often have no heading. Compared with amounts that have none, so much is missing then. */
 const UNNAMED_TEXTS = 0.5;
 
@@ -55,10 +59,31 @@ export function inColumns(
   };
 }
 
+/** Where the columns of rows without headings are, from the left. */
+export function columnsOf(rows: readonly Row[]): Column[] {
+  const { columns } = columnsIn(rows, 0);
+  return columns.filter((column) => column.rows.size > rows.length * RARE);
+}
+
+/** The headings of a row: they may stand as close as words do if each is in line with a column. */
+export function headingsIn(row: Row, columns: readonly Column[]): Row {
+  return row
+    .flatMap((piece) => cutAtGaps(piece))
+    .flatMap((text) => {
+      const below = columns.filter((column) => touches(text, column));
+      const parts = cutAtBorders(text, below);
+      const areInLine =
+        parts.length === below.length && parts.every((part, at) => isInLine(part, below[at]!));
+      return areInLine ? parts : text;
+    });
+}
+
 /** Cuts a piece between parts that stand in one column each. */
-function cutAtBorders(piece: Piece, columns: readonly Column[]): Piece[] {
+export function cutAtBorders(piece: Piece, columns: readonly Column[]): Piece[] {
   const columnOf = (part: Piece) => {
-    const [column, ...others] = columns.filter((one) => touches(part, one));
+    const touched = columns.filter((one) => touches(part, one));
+    const [column, ...others] =
+      touched.length > 1 ? touched.filter((one) => isInLine(part, one)) : touched;
     return others.length === 0 ? column : undefined;
   };
   return cutWhere(piece, (before, next) => {
@@ -112,6 +137,18 @@ function newColumn({ left, right }: Piece): Column {
 
 function touches(piece: Piece, column: Column): boolean {
   return commonWidth(piece, column) > MIN_OVERLAP * piece.size;
+}
+
+/** Whether a text begins or ends where a column does, or has the same middle. */
+export function isInLine({ left, right, size }: Piece, column: Column): boolean {
+  const [before, after] = [left - column.left, right - column.right];
+  return [before, after, (before + after) / 2].some((one) => Math.abs(one) < ALIGNED * size);
+}
+
+/** Whether a text stands above a column rather than beside it, where it may reach a little over its edge. */
+export function isAbove(text: Piece, column: Column): boolean {
+  const width = Math.min(text.right - text.left, column.right - column.left);
+  return commonWidth(text, column) > width / 2;
 }
 
 /** Negative if there is a gap between the two. */

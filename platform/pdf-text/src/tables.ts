@@ -21,7 +21,17 @@ import {
 } from "./pieces.ts";
 import type { Stacks } from "./rows.ts";
 import { isOfAmounts } from "./scales.ts";
-import { type Cells, cutAtGaps, inColumns, MAX_COLUMNS, type Row } from "./table-columns.ts";
+import {
+  type Cells,
+  type Column,
+  columnsOf,
+  cutAtGaps,
+  headingsIn,
+  inColumns,
+  isAbove,
+  MAX_COLUMNS,
+  type Row,
+} from "./table-columns.ts";
 import { withTurnedHeadings } from "./turned-headings.ts";
 
 /** A row of a table. */
@@ -121,9 +131,13 @@ function withSigns(row: Row): Row {
   return cells;
 }
 
-interface Stretch {
+/** The rows from `start` to before `end`. */
+interface Range {
   start: number;
   end: number;
+}
+
+interface Stretch extends Range {
   hasAmounts: boolean;
   /** Where its leftmost cell begins. */
   left: number;
@@ -225,57 +239,25 @@ function fontOf(row: Row): string | undefined {
   return row.reduce((a, b) => (b.right - b.left > a.right - a.left ? b : a)).font;
 }
 
-/** The rows of a stretch, which may begin with titles. */
+/** The rows of a stretch, from its headings on. What stands above these belongs to no column. */
 function tableIn(stretch: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
-  const rows = withCellsApart(stretch).map(withSigns);
-  const isRow = (row: Row, at: number) =>
-    !isTitle(row) || cutAtGaps(row[0]!).length > 2 || areAbove(partsOf(row[0]!), rows[at + 1]);
-  const start = Math.max(rows.findIndex(isRow), letterheadCount(rows));
-  if (start < 0 || start > rows.length - 2) return [];
-  return [...Array(start).fill(undefined), ...tableOf(rows.slice(start), turned)];
+  const cut = withCellsApart(stretch).map(withSigns);
+  const firstAmounts = cut.findIndex((_, at) => isOfAmounts(cut, at));
+  // Only where the columns are tells where headings are apart.
+  const rows = cut.map((row, at) => (at < firstAmounts ? withSigns(stretch[at]!) : row));
+  const { start, end } =
+    firstAmounts < 0 ? headingOfWords(rows) : headingsAbove(rows, firstAmounts);
+  if (start > rows.length - 2) return [];
+  return [...Array(start).fill(undefined), ...tableOf(rows.slice(start), end - start, turned)];
 }
 
-/** Whether these stand above three cells or more, and none above two or beside another one above the same. */
-function areAbove(parts: readonly Piece[], cells: Row = []): boolean {
-  if (parts.length > MAX_COLUMNS) return false;
-  const below = parts.map((part) => cells.filter((cell) => overlap(part, cell)));
-  const found = below.flat();
-  return (
-    found.length > 2 &&
-    new Set(found).size === found.length &&
-    below.every(({ length }) => length < 2)
-  );
-}
-
-/** How many rows stand above a table's headings and apart from them, as a letterhead or an invoice's date does. */
-function letterheadCount(rows: readonly Row[]): number {
-  const firstAmounts = rows.findIndex((_, at) => isOfAmounts(rows, at));
-  const label = rows[firstAmounts]?.[0];
-  // Headings of several columns stand above others, but none above the labels. A date begins the upper line of a row.
-  const isWhole = (row: Row) =>
-    !isTitle(row) && row[0]!.left < label!.right && !hasFigures(row.slice(0, 1));
-  const start = rows
-    .slice(0, Math.max(0, firstAmounts))
-    .findLastIndex((row, at) => at > 0 && isWhole(row) && isSetApart(rows, at));
-  return rows.slice(0, Math.max(0, start)).some(isWhole) ? start : 0;
-}
-
-/** Whether a row is below a title and has more cells than what is above that, is apart, or has a font of its own. */
-function isSetApart(rows: readonly Row[], at: number): boolean {
-  const [above, row, below] = rows.slice(at - 1, at + 2) as [Row, Row, Row];
-  if (isTitle(above))
-    return (
-      row.some((piece) => overlap(piece, above[0]!)) &&
-      rows.slice(0, at).every(({ length }) => length < row.length)
-    );
-  const font = fontOf(row);
-  return isNearer(below, row, above) || (font !== fontOf(above) && font !== fontOf(below));
-}
-
-function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | undefined)[] {
-  if (rows.some((row) => row.some(isSeveralAmounts))) return [];
-  const headingCount = headingCountOf(rows);
-  const isInside = (row: Row, index: number) => index < headingCount || !isTitle(row);
+function tableOf(
+  rows: readonly Row[],
+  headingCount: number,
+  turned: readonly Piece[],
+): (TableRow | undefined)[] {
+  const isInside = (row: Row, index: number) =>
+    index < headingCount || !(isTitle(row) || row.some(isSeveralAmounts));
   const table = inColumns(
     rows.map((row, index) => (isInside(row, index) ? row : [])),
     headingCount,
@@ -286,9 +268,21 @@ function tableOf(rows: readonly Row[], turned: readonly Piece[]): (TableRow | un
   const headings = text.length <= LONGEST_HEADINGS ? text : "";
   const edges = edgesOf(table.rows.slice(headingCount), table.headings);
   return table.rows.map((cells, index) => {
-    if (!cells || isTitle(rows[index]!)) return undefined;
+    if (!cells || !isInside(rows[index]!, index)) return undefined;
     return { cells, headings: index < headingCount ? "" : headings, edges };
   });
+}
+
+/** Whether these stand above three cells or more, and none above two or beside another one above the same. */
+function areAbove(parts: readonly Piece[], cells: readonly Edges[] = []): boolean {
+  if (parts.length > MAX_COLUMNS) return false;
+  const below = parts.map((part) => cells.filter((cell) => overlap(part, cell)));
+  const found = below.flat();
+  return (
+    found.length > 2 &&
+    new Set(found).size === found.length &&
+    below.every(({ length }) => length < 2)
+  );
 }
 
 /** The edges of each column. One without cells has those of its heading. */
@@ -303,27 +297,52 @@ function edgesOf(rows: readonly (Cells | undefined)[], headings: Cells): Edges[]
   });
 }
 
-/** How many rows of headings a table begins with. They have no amounts, and often a font of their own. */
-function headingCountOf(rows: readonly Row[]): number {
-  const firstAmounts = rows.findIndex((_, at) => isOfAmounts(rows, at));
-  const end = Math.min(firstAmounts < 0 ? rows.length : firstAmounts, MAX_HEADING_ROWS);
-  const otherFont = rows.findIndex((row) => isTitle(row) || fontOf(row) !== fontOf(rows[0]!));
-  let count =
-    otherFont > 0 && otherFont <= end ? otherFont : Math.min(1, Math.max(0, firstAmounts));
-  const label = rows[Math.max(firstAmounts, count)]?.[0];
-  // Headings of several lines need not have one above the labels in each line.
-  const isPartial = (row: Row) => label !== undefined && row[0]!.left > label.right;
-  const hasSections = rows.slice(end).some(isTitle);
-  const isLastLine = (row: Row) =>
-    rows.slice(0, count).every(isPartial) &&
-    fontOf(row) === fontOf(rows[0]!) &&
-    // Where each amount has its heading, a row follows.
-    rows[0]!.length !== row.length - 1;
-  while (count > 0 && count < end && !(hasSections && isTitle(rows[count]!))) {
-    if (!isPartial(rows[count]!) && !isLastLine(rows[count]!)) break;
-    count++;
+/** The first row of a table without amounts is its heading only if it has a font of its own. */
+function headingOfWords(rows: readonly Row[]): Range {
+  const start = Math.max(
+    0,
+    rows.findIndex((row) => !isTitle(row)),
+  );
+  const isOther = rows.length > start + 1 && fontOf(rows[start]!) !== fontOf(rows[start + 1]!);
+  return { start, end: start + Number(isOther) };
+}
+
+/** Where the headings are that stand above the first row with amounts. Above it there may be rows of words, too. */
+function headingsAbove(rows: readonly Row[], firstAmounts: number): Range {
+  const columns = columnsOf(rows.slice(firstAmounts).filter((row) => !isTitle(row)));
+  const isAboveLabels = ([first]: Row) => first!.left < (columns[0]?.right ?? 0);
+  let [start, end] = [firstAmounts, firstAmounts];
+  let labelled: number | undefined;
+  for (let at = firstAmounts - 1; at >= 0 && end - at <= MAX_HEADING_ROWS; at--) {
+    const texts = headingsIn(rows[at]!, columns);
+    if (texts.length === 1 && (isAboveLabels(texts) || isRuledLine(texts[0]!))) {
+      if (start < end) break;
+      [start, end] = [at, at];
+    } else if (texts.some((text) => isAboveMost(text, columns))) break;
+    else if (!isAboveLabels(texts)) start = at;
+    else if (labelled === at + 1 && areAlike(rows, at)) {
+      [start, end] = [at, at];
+      labelled = at;
+    } else if (start < end && labelled !== undefined && labelled < end) break;
+    else [start, labelled] = [at, at];
   }
-  return count;
+  return { start, end };
+}
+
+/** Whether a text is a line that is typed with dashes or the like. */
+function isRuledLine({ text }: Piece): boolean {
+  return !/[\p{L}\d]/u.test(text);
+}
+
+/** Whether two rows that follow each other have the same font, and lie no farther apart than the next one. */
+function areAlike(rows: readonly Row[], at: number): boolean {
+  const [row, next, last] = rows.slice(at, at + 3) as [Row, Row, Row | undefined];
+  return fontOf(row) === fontOf(next) && !(last && isNearer(last, next, row));
+}
+
+/** Whether a text stands above most of the columns, as a title does. */
+function isAboveMost(text: Piece, columns: readonly Column[]): boolean {
+  return columns.filter((column) => isAbove(text, column)).length > columns.length / 2;
 }
 
 /**
