@@ -2,9 +2,14 @@ import { withBorders } from "./block-text.ts";
 import type { TextBlock } from "./blocks.ts";
 import type { Edges } from "./tables.ts";
 
-/** A table goes on if only so many blocks, such as page numbers, lie between its parts and the pages' edges. */
+/**
+ * A table goes on from the page before if it has no headings of its own, each of its columns stands below one there,
+ * and the first and the last of both are in line. The page may leave other columns empty.
+ */
+
+/** Only so many blocks, such as page numbers, lie between the parts of a table and the pages' edges. */
 const MAX_BLOCKS_BETWEEN = 3;
-/** How exactly the edges of both parts agree, in points. */
+/** How exactly columns are in line, in points. */
 const TOLERANCE = 3;
 const BORDER = /(?:^| )\|(?= |$)/;
 
@@ -20,36 +25,33 @@ export function withEarlierHeadings(
   if (start < 0 || isFar || !columns) return blocks;
   if (blocks[start]!.shown === columns) return withoutRestOfRow(blocks, columns);
   const end = endOfTable(blocks, start);
-  const isInside = (block: TextBlock, at: number) => at >= start && at < end && isRow(block);
-  const rows = blocks.filter(isInside);
-  const earlier = before.filter((block) => block.columns === columns);
-  if (blocks[start]!.columns || rows.length === 0 || !areAsWide(rows, earlier)) return blocks;
-  const edges = earlier[0]!.edges!;
-  const places = placesAmong(rows[0]!.edges!, edges);
-  if (!places) return blocks;
+  const edges = before[last]!.edges!;
+  if (blocks[start]!.columns || !placesAmong(blocks[start]!.edges!, edges)) return blocks;
   return blocks.map((block, at) => {
-    if (!isInside(block, at)) return block;
-    if (places.length === edges.length) return { ...block, columns };
-    const cells = block.shown?.split(BORDER) ?? [];
-    if (cells.length !== places.length) return block;
+    const places = at >= start && at < end && isRow(block) && placesAmong(block.edges!, edges);
+    if (!places) return block;
+    const cells = (block.shown ?? block.text).split(BORDER);
     const all = edges.map((_, place) => cells[places.indexOf(place)] ?? "");
     return { ...block, shown: withBorders(all), columns, edges };
   });
 }
 
-/**
- * Which of the other columns these are: all, or most, as a page may leave some empty. Nothing if one is aligned with
- * none of them.
- */
+/** Which of the other columns these are; nothing if they aren't among them. */
 function placesAmong(own: readonly Edges[], others: readonly Edges[]): number[] | undefined {
-  if (own.length === others.length) return [...others.keys()];
-  if (own.length <= others.length / 2) return undefined;
-  const places = own.map(({ left, right }) =>
-    others.findIndex(
-      (one) => Math.abs(one.left - left) < TOLERANCE || Math.abs(one.right - right) < TOLERANCE,
-    ),
-  );
-  return places.every((place, at) => place > (places[at - 1] ?? -1)) ? places : undefined;
+  const places = own.map(({ left, right }) => {
+    const common = others.map((other) => Math.min(right, other.right) - Math.max(left, other.left));
+    const most = Math.max(...common);
+    return most > 0 ? common.indexOf(most) : -1;
+  });
+  const areInOrder = places.every((place, at) => place > (places[at - 1] ?? -1));
+  const isAsWide = isInLine(own[0]!, others[0]!) && isInLine(own.at(-1)!, others.at(-1)!);
+  return areInOrder && isAsWide ? places : undefined;
+}
+
+/** Whether two columns begin or end at the same place, or have the same middle. */
+function isInLine(one: Edges, other: Edges): boolean {
+  const [before, after] = [one.left - other.left, one.right - other.right];
+  return [before, after, (before + after) / 2].some((distance) => Math.abs(distance) < TOLERANCE);
 }
 
 /**
@@ -83,14 +85,4 @@ function endOfTable(blocks: readonly TextBlock[], start: number): number {
     end = at;
     if (blocks[at + 1]?.columns !== "") return end;
   }
-}
-
-function areAsWide(rows: readonly TextBlock[], others: readonly TextBlock[]): boolean {
-  const [one, other] = [rows, others].map((blocks) => ({
-    left: blocks.reduce((least, { bounds }) => Math.min(least, bounds.x), Infinity),
-    right: blocks.reduce((most, { bounds }) => Math.max(most, bounds.x + bounds.width), 0),
-  }));
-  return (
-    Math.abs(one!.left - other!.left) < TOLERANCE && Math.abs(one!.right - other!.right) < TOLERANCE
-  );
 }

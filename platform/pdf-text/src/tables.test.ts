@@ -19,16 +19,18 @@ interface Row {
   isTurned?: boolean;
   /** How far it lies below the row before it, in points. */
   step?: number;
+  isOnNextPage?: boolean;
 }
 
-/** What is read from a page with these rows: the shown text of each block, below its headings if they change. */
+/** What is read from pages with these rows: the shown text of each block, below its headings if they change. */
 async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promise<string[]> {
   const pdf = await PDFDocument.create();
-  const page = pdf.addPage([595, 842]);
+  let page = pdf.addPage([595, 842]);
   const plain = await pdf.embedFont(StandardFonts.Helvetica);
   const bold = await pdf.embedFont(StandardFonts.HelveticaBold);
   let y = 800;
   for (const row of rows) {
+    if (row.isOnNextPage) [page, y] = [pdf.addPage([595, 842]), 800];
     const { cells, note, columns: own = columns, isBold, isInWords, isTurned, step = 16 } = row;
     const font = isBold ? bold : plain;
     const rotate = degrees(isTurned ? 90 : 0);
@@ -47,13 +49,15 @@ async function shownOf(rows: readonly Row[], columns: readonly Column[]): Promis
         page.drawText(note, { x: end, y: y + 4, size: 6, font });
     }
   }
-  const [content] = await withPdf(await pdf.save(), readPages);
+  const pages = await withPdf(await pdf.save(), readPages);
   let above: string | undefined;
-  return content!.blocks.flatMap(({ text, shown = text, columns: headings }) => {
-    const isSame = headings === above;
-    above = headings;
-    return isSame || !headings ? shown : [`(${headings})`, shown];
-  });
+  return pages
+    .flatMap(({ blocks }) => blocks)
+    .flatMap(({ text, shown = text, columns: headings }) => {
+      const isSame = headings === above;
+      above = headings;
+      return isSame || !headings ? shown : [`(${headings})`, shown];
+    });
 }
 
 const STATEMENT: Column[] = [
@@ -131,6 +135,27 @@ test("a page on which a column is empty keeps the other figures below their head
     ["Sale | | 1,600 | 9,500", columns],
   ]);
 });
+
+test.each(["left", "middle", "right"] as const)(
+  "a column aligned to the %s stays one on a later page that leaves it empty",
+  async (side) => {
+    const columns = [60, 150, 220, 290, 360, 430].map((x, at): Column => [at ? side : "left", x]);
+    const headings = ["Test", "2 March", "9 March", "16 March", "23 March", "Range"];
+    const rows: Row[] = [
+      { cells: headings, isBold: true },
+      { cells: ["Natrium", "139", "141", "138", "140", "136–145"] },
+      { cells: ["Kalium", "4.1", "4.4", "4.8", "4.2", "3.5–5.1"] },
+      { cells: ["Platelets", "248", "", "221", "287", "145–569"], isOnNextPage: true },
+      { cells: ["Iron", "14.2", "", "11", "12.7", "10.6–28.3"] },
+      { cells: ["Protein", "neg.", "", "neg.", "neg.", "neg."] },
+    ];
+    expect((await shownOf(rows, columns)).slice(-3)).toEqual([
+      "Platelets | 248 | | 221 | 287 | 145–569",
+      "Iron | 14.2 | | 11 | 12.7 | 10.6–28.3",
+      "Protein | neg. | | neg. | neg. | neg.",
+    ]);
+  },
+);
 
 test("the rest of a row that goes on below the headings of the next page is none of them", async () => {
   const row = (y: number, ...cells: string[]) =>

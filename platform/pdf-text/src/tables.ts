@@ -297,13 +297,19 @@ function edgesOf(rows: readonly (Cells | undefined)[], headings: Cells): Edges[]
   });
 }
 
-/** The first row of a table without amounts is its heading only if it has a font of its own. */
+/** A table without amounts has a heading only if its first row differs from the others. */
 function headingOfWords(rows: readonly Row[]): Range {
   const start = Math.max(
     0,
     rows.findIndex((row) => !isTitle(row)),
   );
-  const isOther = rows.length > start + 1 && fontOf(rows[start]!) !== fontOf(rows[start + 1]!);
+  const [first, second, ...others] = rows.slice(start);
+  if (!second) return { start, end: start };
+  const labels = [second, ...others].find((row) => !isTitle(row))?.[0];
+  const isOther =
+    isTitle(second) ||
+    fontOf(first!) !== fontOf(second) ||
+    first![0]!.left >= (labels?.right ?? Infinity);
   return { start, end: start + Number(isOther) };
 }
 
