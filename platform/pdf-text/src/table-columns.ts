@@ -1,6 +1,6 @@
 import { isAmount } from "./amounts.ts";
 import { textOfPieces } from "./block-text.ts";
-import { joined, type Piece, partsOf } from "./pieces.ts";
+import { joined, type Piece, partsOf, WIDE_GAP } from "./pieces.ts";
 
 /** What stands in each column of a row, from the left. An empty cell has no pieces. */
 export type Cells = readonly (readonly Piece[])[];
@@ -43,9 +43,7 @@ export function inColumns(
   // Headings may stand closer than cells do: they are apart where the columns below them are, and at each wide gap.
   const headings = rows
     .slice(0, headingCount)
-    .map((row) =>
-      row.flatMap((piece) => cutAtGaps(piece)).flatMap((part) => cutAtBorders(part, below)),
-    );
+    .map((row) => headingsIn(row, below));
   const apart = [...headings, ...rowsBelow];
   const { columns: found, wide } = columnsIn(apart, headingCount);
   const cut = new Map(
@@ -68,7 +66,7 @@ export function columnsOf(rows: readonly Row[]): Column[] {
 /** The headings of a row: they may stand as close as words do if each is in line with a column. */
 export function headingsIn(row: Row, columns: readonly Column[]): Row {
   return row
-    .flatMap((piece) => cutAtGaps(piece))
+    .flatMap((piece) => cutAtGaps(piece, undefined, WIDE_GAP))
     .flatMap((text) => {
       const below = columns.filter((column) => touches(text, column));
       const parts = cutAtBorders(text, below);
@@ -328,8 +326,9 @@ function distanceFromMiddle(
 export function cutAtGaps(
   piece: Piece,
   areApart: (before: Piece, next: Piece) => boolean = () => true,
+  width = MIN_GAP,
 ): Piece[] {
-  const isGap = (before: Piece, part: Piece) => part.left - before.right >= MIN_GAP * piece.size;
+  const isGap = (before: Piece, part: Piece) => part.left - before.right >= width * piece.size;
   const stretches = gathered(partsOf(piece), isGap);
   if (stretches.length === 1) return [piece];
   return gathered(stretches.map(joined), areApart).map(joined);
