@@ -41,9 +41,7 @@ export function inColumns(
   const rowsBelow = rows.slice(headingCount);
   const { columns: below } = columnsIn(rowsBelow, 0);
   // Headings may stand closer than cells do: they are apart where the columns below them are, and at each wide gap.
-  const headings = rows
-    .slice(0, headingCount)
-    .map((row) => headingsIn(row, below));
+  const headings = rows.slice(0, headingCount).map((row) => headingsIn(row, below));
   const apart = [...headings, ...rowsBelow];
   const { columns: found, wide } = columnsIn(apart, headingCount);
   const cut = new Map(

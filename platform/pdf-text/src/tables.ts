@@ -52,6 +52,8 @@ export interface Edges {
 /** No printed table has more rows. */
 const MAX_ROWS = 1000;
 const MAX_HEADING_ROWS = 5;
+/** So many lines of headings have something above the labels. More are rows of words. */
+const MAX_LABEL_LINES = 2;
 /** In characters. Each row has them. */
 const LONGEST_HEADINGS = 1000;
 /** In letter sizes: how far rows lie apart at most, and the narrowest column of prose. */
@@ -318,7 +320,8 @@ function headingsAbove(rows: readonly Row[], firstAmounts: number): Range {
   const columns = columnsOf(rows.slice(firstAmounts).filter((row) => !isTitle(row)));
   const isAboveLabels = ([first]: Row) => first!.left < (columns[0]?.right ?? 0);
   let [start, end] = [firstAmounts, firstAmounts];
-  let labelled: number | undefined;
+  /** The lines that follow each other and have something above the labels. */
+  let labelled: number[] = [];
   for (let at = firstAmounts - 1; at >= 0 && end - at <= MAX_HEADING_ROWS; at--) {
     const texts = headingsIn(rows[at]!, columns);
     if (texts.length === 1 && (isAboveLabels(texts) || isRuledLine(texts[0]!))) {
@@ -326,11 +329,12 @@ function headingsAbove(rows: readonly Row[], firstAmounts: number): Range {
       [start, end] = [at, at];
     } else if (texts.some((text) => isAboveMost(text, columns))) break;
     else if (!isAboveLabels(texts)) start = at;
-    else if (labelled === at + 1 && areAlike(rows, at)) {
-      [start, end] = [at, at];
-      labelled = at;
-    } else if (start < end && labelled !== undefined && labelled < end) break;
-    else [start, labelled] = [at, at];
+    else if (labelled[0] === at + 1 && areAlike(rows, at)) {
+      labelled.unshift(at);
+      start = at;
+      if (labelled.length > MAX_LABEL_LINES) end = at;
+    } else if (start < end && labelled.length > 0) break;
+    else [start, labelled] = [at, [at]];
   }
   return { start, end };
 }
