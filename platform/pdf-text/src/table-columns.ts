@@ -31,27 +31,28 @@ const RARE = 0.1;
 const UNNAMED_TEXTS = 0.5;
 
 /**
- * Sorts the pieces of rows into the columns that the rows have in common. Their order stays: a row in
- * which pieces would have to change places is undefined. The first `headingCount` rows are headings.
+ * The columns that rows and the lines of their headings have in common, as what stands above each, and a function that
+ * sorts a row into them. Its pieces keep their order: where they would have to change places it returns undefined.
  */
 export function inColumns(
+  lines: readonly Row[],
   rows: readonly Row[],
-  headingCount: number,
-): { rows: (Cells | undefined)[]; headings: Cells } {
-  const rowsBelow = rows.slice(headingCount);
-  const { columns: below } = columnsIn(rowsBelow, 0);
-  // Headings may stand closer than cells do: they are apart where the columns below them are, and at each wide gap.
-  const headings = rows.slice(0, headingCount).map((row) => headingsIn(row, below));
-  const apart = [...headings, ...rowsBelow];
-  const { columns: found, wide } = columnsIn(apart, headingCount);
+): { headings: Cells; cellsIn: (row: Row) => Cells | undefined } {
+  const { columns: below } = columnsIn(rows, 0);
+  const parts = new Map(lines.flat().map((piece) => [piece, headingsIn([piece], below)]));
+  const withHeadingsApart = (row: Row) => row.flatMap((piece) => parts.get(piece) ?? piece);
+  const apart = [...lines.map(withHeadingsApart), ...rows];
+  const { columns: found, wide } = columnsIn(apart, lines.length);
   const cut = new Map(
     wide.map((piece) => [piece, cutAtGaps(piece).flatMap((part) => cutAtBorders(part, found))]),
   );
-  const parted = apart.map((row) => row.flatMap((piece) => cut.get(piece) ?? piece));
-  const columns = withSidesJoined(columnsIn(parted, headingCount).columns, headingCount);
+  const withAllApart = (row: Row) =>
+    withHeadingsApart(row).flatMap((piece) => cut.get(piece) ?? piece);
+  const parted = [...lines, ...rows].map(withAllApart);
+  const columns = withSidesJoined(columnsIn(parted, lines.length).columns, lines.length);
   return {
-    rows: parted.map((row) => cellsOf(row, columns)),
-    headings: headingsOf(parted.slice(0, headingCount), columns),
+    headings: headingsOf(parted.slice(0, lines.length), columns),
+    cellsIn: (row) => cellsOf(withAllApart(row), columns),
   };
 }
 
@@ -261,7 +262,7 @@ function cellsOf(row: Row, columns: readonly Column[]): Cells | undefined {
 function headingsOf(rows: readonly Row[], columns: readonly Column[]): Cells {
   const headings = columns.map((): Piece[] => []);
   for (const piece of rows.flat()) {
-    const below = columns.flatMap((column, place) => (touches(piece, column) ? place : []));
+    const below = columns.flatMap((column, place) => (isAbove(piece, column) ? place : []));
     const next = columns.findIndex(({ left }) => left > piece.left);
     for (const place of below.length > 0 ? below : [next - 1, next]) headings[place]?.push(piece);
   }

@@ -1,0 +1,75 @@
+import type { Piece } from "./pieces.ts";
+import { fontOf, isNearer, isTitle } from "./row-look.ts";
+import { type Column, columnsOf, headingsIn, isAbove, type Row } from "./table-columns.ts";
+
+/** The rows from `start` to before `end`. */
+export interface Range {
+  start: number;
+  end: number;
+}
+
+const MAX_ROWS = 5;
+/** So many rows of headings have something above the labels. */
+const MAX_LABELLED = 2;
+
+/**
+ * Where the headings of rows are: right above the first one with amounts, up to a title.
+ *
+ * - A text above most of the columns is the table's title. It tells no column from another.
+ * - A text above the labels alone is a title, too: that of a section, if the rows follow it.
+ * - Up to two rows of headings have something above the labels. If more do, they are rows of words, and the headings
+ *   stand above them.
+ */
+export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range {
+  const columns = columnsOf(rows.slice(firstAmounts).filter((row) => !isTitle(row)));
+  const isAboveLabels = ([first]: Row) => first!.left < (columns[0]?.right ?? 0);
+  let [start, end] = [firstAmounts, firstAmounts];
+  /** The rows that follow each other and have something above the labels. */
+  let labelled: number[] = [];
+  for (let at = firstAmounts - 1; at >= 0 && end - at <= MAX_ROWS; at--) {
+    const texts = headingsIn(rows[at]!, columns);
+    if (texts.length === 1 && (isAboveLabels(texts) || isRuledLine(texts[0]!))) {
+      if (start < end) break;
+      [start, end] = [at, at];
+    } else if (texts.some((text) => isAboveMost(text, columns))) break;
+    else if (!isAboveLabels(texts)) start = at;
+    else if (labelled[0] === at + 1 && areAlike(rows, at)) {
+      labelled.unshift(at);
+      start = at;
+      if (labelled.length > MAX_LABELLED) end = at;
+    } else if (start < end && labelled.length > 0) break;
+    else [start, labelled] = [at, [at]];
+  }
+  return { start, end };
+}
+
+/** Where the headings of a table without amounts are: its first row, if that differs from the others. */
+export function headingsOfWords(rows: readonly Row[]): Range {
+  const start = Math.max(
+    0,
+    rows.findIndex((row) => !isTitle(row)),
+  );
+  const [first, next] = rows.slice(start);
+  const labels = rows.slice(start + 1).find((row) => !isTitle(row))?.[0];
+  const isOther =
+    next !== undefined &&
+    (isTitle(next) ||
+      fontOf(first!) !== fontOf(next) ||
+      first![0]!.left >= (labels?.right ?? Infinity));
+  return { start, end: start + Number(isOther) };
+}
+
+/** Whether a text is a line that is typed with dashes or the like. */
+function isRuledLine({ text }: Piece): boolean {
+  return /^[-–—_=]{3,}$/.test(text);
+}
+
+/** Whether two rows that follow each other have the same font, and lie no farther apart than the next one. */
+function areAlike(rows: readonly Row[], at: number): boolean {
+  const [row, next, last] = rows.slice(at, at + 3) as [Row, Row, Row | undefined];
+  return fontOf(row) === fontOf(next) && !(last && isNearer(last, next, row));
+}
+
+function isAboveMost(text: Piece, columns: readonly Column[]): boolean {
+  return columns.filter((column) => isAbove(text, column)).length > columns.length / 2;
+}
