@@ -1,5 +1,5 @@
 import { isTotalBelow } from "./amounts.ts";
-import { endsSentence, isFull, type Line, type Piece, readsOn } from "./pieces.ts";
+import { endsSentence, isFull, type Line, MAX_LINE_STEP, type Piece, readsOn } from "./pieces.ts";
 
 /** Vertically stacked pieces that are read in sequence: a paragraph, or a table's cell. */
 export type Cell = Piece[];
@@ -64,7 +64,9 @@ function pieceAbove(piece: Piece, line: Line, earlier: readonly Line[]): Piece |
   const step = piece.baseline - above.baseline;
   if (piece.entry || above.entry)
     return step < 2.5 * size && isLabelOf(above, piece, line) ? above : undefined;
-  return step < 1.75 * size && Math.abs(above.size - piece.size) < 0.15 * size ? above : undefined;
+  return step < MAX_LINE_STEP * size && Math.abs(above.size - piece.size) < 0.15 * size
+    ? above
+    : undefined;
 }
 
 /** A form's field has its label above it when it has none before it. */

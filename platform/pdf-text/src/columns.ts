@@ -1,4 +1,13 @@
-import { endsSentence, isFull, type Line, linesOf, type Piece, readsOn } from "./pieces.ts";
+import {
+  endsSentence,
+  isFull,
+  type Line,
+  linesOf,
+  MAX_ROW_STEP,
+  type Piece,
+  readsOn,
+  stepBetween,
+} from "./pieces.ts";
 
 /** An upright strip without text that runs through the lines from `start` to before `end`. */
 interface Gutter {
@@ -12,9 +21,8 @@ interface Gutter {
 const MAX_EDGES = 100;
 /** The fewest lines that make a column. */
 const MIN_LINES = 3;
-/** In letter sizes: the narrowest gutter, and the most that two lines of a column lie apart. */
+/** In letter sizes: the narrowest gutter. */
 const MIN_GUTTER_WIDTH = 0.6;
-const MAX_LINE_STEP = 4;
 
 /**
  * Divides a page into regions that are read one after the other, each from the top down. Columns of
@@ -47,17 +55,16 @@ function* guttersIn(lines: readonly Line[]): Generator<Gutter> {
     let start = 0;
     for (let index = 0; index <= lines.length; index++) {
       const isCrossed = lines[index]?.some(isCrossing) ?? true;
-      if (!isCrossed && stepTo(lines, index) < MAX_LINE_STEP) continue;
+      if (!isCrossed && stepTo(lines, index) < MAX_ROW_STEP) continue;
       if (index - start >= MIN_LINES) yield trimmed({ x, start, end: index }, lines);
       start = isCrossed ? index + 1 : index;
     }
   }
 }
 
-/** How far a line lies below the one before it, in letter sizes. */
+/** How far a line lies below the one before it; the first one belongs to what follows. */
 function stepTo(lines: readonly Line[], index: number): number {
-  const [above, piece] = [lines[index - 1]?.[0], lines[index]![0]!];
-  return above ? (piece.baseline - above.baseline) / Math.max(above.size, piece.size) : 0;
+  return index > 0 ? stepBetween(lines[index - 1]![0]!, lines[index]![0]!) : 0;
 }
 
 /** Leaves out a last line that stands apart: a footer, or the heading of what follows the columns. */

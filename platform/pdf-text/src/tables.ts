@@ -14,13 +14,14 @@ import { headingsAbove, headingsOfWords, type Range } from "./headings.ts";
 import {
   afterSpace,
   joined,
+  MAX_ROW_STEP,
   merged,
   NARROWEST_SPACE,
   type Piece,
   partsOf,
   readsOn,
 } from "./pieces.ts";
-import { fontOf, isNearer, isTitle, stepBetween } from "./row-look.ts";
+import { fontOf, isNearer, isTitle, stepBetweenRows } from "./row-look.ts";
 import type { Stacks } from "./rows.ts";
 import { isOfAmounts } from "./scales.ts";
 import { type Cells, cutAtGaps, inColumns, MAX_COLUMNS, type Row } from "./table-columns.ts";
@@ -45,8 +46,7 @@ export interface Edges {
 const MAX_ROWS = 1000;
 /** In characters. Each row has them. */
 const LONGEST_HEADINGS = 1000;
-/** In letter sizes: how far rows lie apart at most, and the narrowest column of prose. */
-const MAX_ROW_STEP = 4;
+/** In letter sizes: the narrowest column of prose. */
 const MIN_PROSE_WIDTH = 9;
 /** Compared with the distance of rows: how far a title lies from the rows around it if it isn't one of them. */
 const MIN_TITLE_STEP = 1.3;
@@ -134,7 +134,7 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
   let open: Stretch | undefined;
   for (const [index, row] of rows.entries()) {
     const above = rows[index - 1] ?? PARAGRAPH;
-    if (row === PARAGRAPH || above === PARAGRAPH || stepBetween(above, row) > MAX_ROW_STEP) {
+    if (row === PARAGRAPH || above === PARAGRAPH || stepBetweenRows(above, row) > MAX_ROW_STEP) {
       open = undefined;
     }
     if (row === PARAGRAPH) continue;
@@ -190,8 +190,8 @@ function isTitleApart(rows: readonly Row[], at: number): boolean {
   const [before = PARAGRAPH, below = PARAGRAPH] = [rows[at - 2], rows[at + 1]];
   if (before === PARAGRAPH || below === PARAGRAPH) return false;
   const [above, title] = [rows[at - 1]!, rows[at]!];
-  const step = Math.min(stepBetween(above, title), stepBetween(title, below));
-  return step > MIN_TITLE_STEP * stepBetween(before, above);
+  const step = Math.min(stepBetweenRows(above, title), stepBetweenRows(title, below));
+  return step > MIN_TITLE_STEP * stepBetweenRows(before, above);
 }
 
 /** Whether a row is the number of the page, as "3" or "Page 3". */

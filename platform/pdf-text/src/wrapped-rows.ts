@@ -4,10 +4,13 @@ import {
   endsSentence,
   isFull,
   type Line,
+  MAX_LINE_STEP,
+  MAX_ROW_STEP,
   NARROWEST_SPACE,
   type Piece,
   partsOf,
   readsOn,
+  stepBetween,
 } from "./pieces.ts";
 
 /** Lines that follow each other. Those of a table's row belong together, whatever their words are. */
@@ -32,9 +35,6 @@ const MAX_COLUMNS = 100;
 const MAX_LINES = 12;
 /** In letter sizes: lines that lie nearer to each other belong to cells side by side. */
 const LEVEL = 0.9;
-/** In letter sizes: how far two lines of a cell lie apart at most, and two lines of a table. */
-const MAX_LINE_STEP = 1.75;
-const MAX_ROW_STEP = 4;
 /** In letter sizes: how exactly the labels of rows are aligned. */
 const ALIGNED = 0.05;
 /** In letter sizes: rows that lie nearer may be the lines of one cell. */
@@ -185,11 +185,9 @@ function isAlone(lines: readonly Line[], index: number): boolean {
   return lines[index]!.length === 1 && !(lines[index + 1] && stepTo(lines, index + 1) < LEVEL);
 }
 
-/** How far a line lies below the one before it, in letter sizes. */
+/** How far a line lies below the one before it. */
 function stepTo(lines: readonly Line[], index: number): number {
-  const [above, piece] = [lines[index - 1]?.[0], lines[index]![0]!];
-  if (!above) return Infinity;
-  return (piece.baseline - above.baseline) / Math.min(above.size, piece.size);
+  return index > 0 ? stepBetween(lines[index - 1]![0]!, lines[index]![0]!, Math.min) : Infinity;
 }
 
 /** The first of the lines that belong to cells side by side with this one. */
