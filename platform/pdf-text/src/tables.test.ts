@@ -157,6 +157,42 @@ test.each(["left", "middle", "right"] as const)(
   },
 );
 
+test("a title right above a table is no heading of its columns", async () => {
+  const columns: Column[] = [60, 260, 340, 420].map((x, at) => [at ? "right" : "left", x]);
+  const title = {
+    cells: ["Table 4. Employees of the firms in the northern regions, by sex and region"],
+  };
+  const table: Row[] = [
+    { cells: ["Region", "Women", "Men", "Total"] },
+    { cells: ["North", "1,204", "1,118", "2,322"] },
+    { cells: ["South", "2,010", "1,998", "4,008"] },
+  ];
+  const headings = "Region | Women | Men | Total";
+  for (const isInWords of [false, true])
+    expect(await shownOf([{ ...title, isInWords }, ...table], columns)).toEqual([
+      title.cells[0],
+      headings,
+      `(${headings})`,
+      "North | 1,204 | 1,118 | 2,322",
+      "South | 2,010 | 1,998 | 4,008",
+    ]);
+});
+
+test("a row whose amounts can't be told apart takes the columns from no other", async () => {
+  const rows: Row[] = [
+    { cells: ["Date", "Description", "Debit", "Credit", "Balance"] },
+    { cells: ["02/03", "Rent", "1,200.00", "", "13,300.00"] },
+    { cells: ["03/03", "Transfer", "", "60.00 12.50", "13,372.50"] },
+    { cells: ["04/03", "Refund", "", "27.50", "13,400.00"] },
+  ];
+  expect((await shownOf(rows, STATEMENT)).filter((text) => !text.startsWith("("))).toEqual([
+    "Date | Description | Debit | Credit | Balance",
+    "02/03 | Rent | 1,200.00 | | 13,300.00",
+    "03/03 Transfer 60.00 12.50 13,372.50",
+    "04/03 | Refund | | 27.50 | 13,400.00",
+  ]);
+});
+
 test("the rest of a row that goes on below the headings of the next page is none of them", async () => {
   const row = (y: number, ...cells: string[]) =>
     cells.flatMap((text, at) => (text ? { text, x: 72 + 110 * at, y } : []));
