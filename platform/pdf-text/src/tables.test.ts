@@ -159,8 +159,12 @@ test.each(["left", "middle", "right"] as const)(
 
 test("a title right above a table is no heading of its columns", async () => {
   const columns: Column[] = [60, 260, 340, 420].map((x, at) => [at ? "right" : "left", x]);
-  const title = {
-    cells: ["Table 4. Employees of the firms in the northern regions, by sex and region"],
+  const title: Row = {
+    cells: ["Table 4.", "Employees of the firms in the northern regions, by sex and region"],
+    columns: [
+      ["left", 60],
+      ["left", 120],
+    ],
   };
   const table: Row[] = [
     { cells: ["Region", "Women", "Men", "Total"] },
@@ -170,7 +174,7 @@ test("a title right above a table is no heading of its columns", async () => {
   const headings = "Region | Women | Men | Total";
   for (const isInWords of [false, true])
     expect(await shownOf([{ ...title, isInWords }, ...table], columns)).toEqual([
-      title.cells[0],
+      title.cells.join(" "),
       headings,
       `(${headings})`,
       "North | 1,204 | 1,118 | 2,322",
