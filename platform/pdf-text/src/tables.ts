@@ -57,6 +57,13 @@ const FEWEST_WORDS = 5;
  * Finds the tables among the rows of a region. Returns the cells of each row that is in one. They have
  * the row's pieces in the same order: a table adds something between words, but moves none. Headings may be
  * among the texts that are turned.
+ *
+ * - Rows that follow each other are a table if they line up in three columns, or in two that have a heading.
+ * - It ends at running text, at a wide gap, at a text that isn't the title of a section, and where other headings begin.
+ * - A column is a strip in which cells stand below each other. What stands above it there is its heading
+ *   (`headings.ts`): a title above most of the columns is none.
+ * - A title within the table has no cells, nor has a row whose amounts can't be told apart. The others keep theirs.
+ * - The next page may go on with the same columns (`continued-tables.ts`).
  */
 export function tableRows(
   stacks: readonly Stacks[],
