@@ -77,6 +77,7 @@ export const TavriLiveDocumentRequestSchema = z.discriminatedUnion("op", [
     from: z.string(),
     to: z.string(),
     count: z.int(),
+    agentSince: z.number().optional(),
   }),
   /** The content is saved as it was at that version; returns null. */
   z.object({ op: z.literal("markSaved"), id, version: ExportVersionSchema }),

@@ -45,3 +45,65 @@ function longestAscending(pairs: readonly Pair[]): Pair[] {
   for (let link = ends.at(-1); link; link = link.before) series.push(link.pair);
   return series.reverse();
 }
+
+/** Makes one common word outweigh any number of common gaps. */
+const WORD_WEIGHT = 4096;
+
+/** The most pairs of pieces that are compared each with each, which takes some 10 ms. */
+const LARGEST_TABLE = 4_000_000;
+
+/**
+ * The words and gaps that two texts have in common, in order. Long texts are first cut at the words that each of
+ * them has only once; what is still too long between two of those counts as rewritten.
+ */
+export function commonPieces(a: readonly string[], b: readonly string[]): Pair[] {
+  if (a.length * b.length <= LARGEST_TABLE) return bestCommonPieces(a, b);
+  const shortest = Math.min(a.length, b.length);
+  let start = 0;
+  while (start < shortest && a[start] === b[start]) start++;
+  let end = 0;
+  while (end < shortest - start && a.at(-1 - end) === b.at(-1 - end)) end++;
+  const [oldEnd, newEnd] = [a.length - end, b.length - end];
+  const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index]);
+  let [i, j] = [start, start];
+  for (const [nextI, nextJ] of [...uniquePieces(a, b, start, end), [oldEnd, newEnd] as const]) {
+    if ((nextI - i) * (nextJ - j) <= LARGEST_TABLE) {
+      const between = bestCommonPieces(a.slice(i, nextI), b.slice(j, nextJ));
+      for (const [old, now] of between) pairs.push([i + old, j + now]);
+    }
+    if (nextI < oldEnd) pairs.push([nextI, nextJ]);
+    [i, j] = [nextI + 1, nextJ + 1];
+  }
+  for (let index = 0; index < end; index++) pairs.push([oldEnd + index, newEnd + index]);
+  return pairs;
+}
+
+/** The common subsequence with the most words, and among those the most gaps. */
+function bestCommonPieces(a: readonly string[], b: readonly string[]): Pair[] {
+  const common = commonWeights(a, b);
+  const pairs: Pair[] = [];
+  let [i, j] = [0, 0];
+  while (i < a.length && j < b.length) {
+    if (a[i] === b[j]) pairs.push([i++, j++]);
+    else if (common(i, j + 1) >= common(i + 1, j)) j++;
+    else i++;
+  }
+  return pairs;
+}
+
+/** The weight of the best common subsequence of the pieces from a[i] and from b[j] on. */
+function commonWeights(a: readonly string[], b: readonly string[]) {
+  const width = b.length + 1;
+  const table = new Int32Array((a.length + 1) * width);
+  const common = (i: number, j: number) => table[i * width + j]!;
+  for (let i = a.length - 1; i >= 0; i--) {
+    const weight = a[i]!.trim() === "" ? 1 : WORD_WEIGHT;
+    for (let j = b.length - 1; j >= 0; j--) {
+      table[i * width + j] =
+        a[i] === b[j]
+          ? common(i + 1, j + 1) + weight
+          : Math.max(common(i + 1, j), common(i, j + 1));
+    }
+  }
+  return common;
+}

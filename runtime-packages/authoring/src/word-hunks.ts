@@ -1,4 +1,4 @@
-import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { commonPieces } from "@kyr/node-kit/common-pieces.ts";
 import { normalized } from "@kyr/node-kit/normalized.ts";
 import { asTypedFigures, figuresOnTheLine, piecesByHeight } from "@kyr/node-kit/raised-figures.ts";
 import { asTyped, placesOf, typesetLike, withMarksOf } from "@kyr/node-kit/typed-characters.ts";
@@ -26,9 +26,6 @@ interface Span {
   newStart: number;
   newEnd: number;
 }
-
-/** Makes one common word outweigh any number of common gaps. */
-const WORD_WEIGHT = 4096;
 
 /**
  * The changes that turn a text into a new one, so that an edit rewrites only the words that differ. Those
@@ -91,7 +88,7 @@ export function withCharactersOf(old: string, markdown: string): string {
     asTyped(token)
       .replace(/[*\\\u00ad]|<\/?u>/g, "")
       .replace(/^\s+$/, " ");
-  const common = new Map(commonTokens(present.map(bare), written.map(bare)));
+  const common = new Map(commonPieces(present.map(bare), written.map(bare)));
   for (const [before, now] of common) {
     // A gap between other words is another one: the tab after a number isn't that after the next word.
     const isBesideCommon = [-1, 1].some((step) => common.get(before + step) === now + step);
@@ -161,7 +158,7 @@ function matchesOf(words: string, text: string): Set<string> {
 function replacementIn(match: string, find: string, replacement: string): string {
   const [present, old] = [tokens(match), tokens(find)];
   const fresh = tokens(withMarksOf(match, replacement));
-  for (const [before, now] of commonTokens(old, tokens(replacement))) {
+  for (const [before, now] of commonPieces(old, tokens(replacement))) {
     // The other quotation mark of the pair may stand at a new word.
     const isHalfQuoted = fresh[now] !== '"' && fresh[now]!.split('"').length === 2;
     if (!isHalfQuoted) fresh[now] = present[before]!;
@@ -186,7 +183,7 @@ function differingSpans(a: readonly string[], b: readonly string[]): Span[] {
   const spans: Span[] = [];
   let open: Span | undefined;
   let [i, j] = [0, 0];
-  for (const [nextI, nextJ] of [...commonTokens(a, b), [a.length, b.length] as const]) {
+  for (const [nextI, nextJ] of [...commonPieces(a, b), [a.length, b.length] as const]) {
     if (nextI > i || nextJ > j) {
       if (!open) {
         open = { oldStart: i, oldEnd: i, newStart: j, newEnd: j };
@@ -198,65 +195,6 @@ function differingSpans(a: readonly string[], b: readonly string[]): Span[] {
     [i, j] = [nextI + 1, nextJ + 1];
   }
   return spans;
-}
-
-/** The most pairs of tokens that are compared each with each, which takes some 10 ms. */
-const LARGEST_TABLE = 4_000_000;
-
-/**
- * The tokens that stay. Long texts are first cut at the words that each of them has only once; what
- * is still too long between two of those counts as rewritten.
- */
-function commonTokens(a: readonly string[], b: readonly string[]): Pair[] {
-  if (a.length * b.length <= LARGEST_TABLE) return bestCommonTokens(a, b);
-  const shortest = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < shortest && a[start] === b[start]) start++;
-  let end = 0;
-  while (end < shortest - start && a.at(-1 - end) === b.at(-1 - end)) end++;
-  const [oldEnd, newEnd] = [a.length - end, b.length - end];
-  const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index]);
-  let [i, j] = [start, start];
-  for (const [nextI, nextJ] of [...uniquePieces(a, b, start, end), [oldEnd, newEnd] as const]) {
-    if ((nextI - i) * (nextJ - j) <= LARGEST_TABLE) {
-      const between = bestCommonTokens(a.slice(i, nextI), b.slice(j, nextJ));
-      for (const [old, now] of between) pairs.push([i + old, j + now]);
-    }
-    if (nextI < oldEnd) pairs.push([nextI, nextJ]);
-    [i, j] = [nextI + 1, nextJ + 1];
-  }
-  for (let index = 0; index < end; index++) pairs.push([oldEnd + index, newEnd + index]);
-  return pairs;
-}
-
-/** The common subsequence with the most words, and among those the most gaps. */
-function bestCommonTokens(a: readonly string[], b: readonly string[]): Pair[] {
-  const common = commonWeights(a, b);
-  const pairs: Pair[] = [];
-  let [i, j] = [0, 0];
-  while (i < a.length && j < b.length) {
-    if (a[i] === b[j]) pairs.push([i++, j++]);
-    else if (common(i, j + 1) >= common(i + 1, j)) j++;
-    else i++;
-  }
-  return pairs;
-}
-
-/** The weight of the best common subsequence of the tokens from a[i] and from b[j] on. */
-function commonWeights(a: readonly string[], b: readonly string[]) {
-  const width = b.length + 1;
-  const table = new Int32Array((a.length + 1) * width);
-  const common = (i: number, j: number) => table[i * width + j]!;
-  for (let i = a.length - 1; i >= 0; i--) {
-    const weight = a[i]!.trim() === "" ? 1 : WORD_WEIGHT;
-    for (let j = b.length - 1; j >= 0; j--) {
-      table[i * width + j] =
-        a[i] === b[j]
-          ? common(i + 1, j + 1) + weight
-          : Math.max(common(i + 1, j), common(i, j + 1));
-    }
-  }
-  return common;
 }
 
 /** The runs between two places. The plain words right beside emphasised ones are meant to be plain. */

@@ -1,6 +1,6 @@
 import type { DocumentEntry } from "@kyr/agent-ui/viewer/shared/canvas.ts";
 import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
-import type { LoadPurpose } from "@kyr/agent-ui/viewer/text/text-session.ts";
+import type { LoadedBytes, LoadPurpose } from "@kyr/agent-ui/viewer/text/text-session.ts";
 import type { DocumentVersion, RestoredVersion } from "@kyr/desktop-protocol/results.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -30,15 +30,14 @@ export async function loadBytes(
   docPath: string,
   version: number | undefined,
   purpose: LoadPurpose,
-): Promise<Uint8Array> {
+): Promise<LoadedBytes> {
   const agentId = jobFor("loadBytes");
   if (version !== undefined) {
     const bytes = await desktop().readDocumentVersion(agentId, docPath, version);
     recordMount(agentId, { docPath, version }, { known: true, version });
-    return bytes;
+    return { bytes };
   }
-  if (purpose === "read-through")
-    return (await desktop().readDocumentBytes(agentId, docPath)).bytes;
+  if (purpose === "read-through") return desktop().readDocumentBytes(agentId, docPath);
   const document = onScreen.get()?.document;
   const opened = await desktop()
     .openDocumentBytes(agentId, docPath)
@@ -50,7 +49,7 @@ export async function loadBytes(
   const mount: MountReport =
     opened.version === undefined ? { known: false } : { known: true, version: opened.version };
   recordMount(agentId, { docPath }, mount);
-  return opened.bytes;
+  return opened;
 }
 
 /** Lists a PDF's revisions, with a clear error message when its file is gone. */

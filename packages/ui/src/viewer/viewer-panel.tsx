@@ -31,7 +31,7 @@ import { DocumentLoadFailure } from "./shared/document-load-failure.tsx";
 import type { ViewerHandle } from "./shared/viewer-handle.ts";
 import { TabStrip } from "./tab-strip.tsx";
 import type { OpenExternalLink } from "./text/markdown-viewer.tsx";
-import type { LoadPurpose } from "./text/text-session.ts";
+import type { LoadedBytes, LoadPurpose } from "./text/text-session.ts";
 import { useReportedFlag } from "./use-reported-flag.ts";
 import { VersionToolbar, type VersionToolbarProps } from "./version-toolbar.tsx";
 import type { ViewerHost } from "./viewer-host.ts";
@@ -62,7 +62,7 @@ interface PanelContentProps {
     docPath: string,
     version: number | undefined,
     purpose: LoadPurpose,
-  ) => Promise<Uint8Array>;
+  ) => Promise<LoadedBytes>;
   readonly onViewerReady: (handle: ViewerHandle) => void;
   readonly onDocumentEdited: () => void;
   readonly onOpenExternalLink: OpenExternalLink;

@@ -17,10 +17,12 @@ export interface LiveOps {
   /** Exports the content. `version` is the change count at the start of the export. */
   readBytes(): Promise<LiveBytes>;
   /**
-   * Replaces a passage for another writer if it stands there as often as they think. Returns whether it
-   * does; null when the file itself has to be changed.
+   * Replaces a passage for the agent, which began at that time, if it stands there as often as the agent thinks.
+   * Returns whether it does; null when the file itself has to be changed.
    */
-  replaceText?(replacement: PassageReplacement): boolean | null;
+  replaceText?(
+    replacement: PassageReplacement & { agentSince?: number | undefined },
+  ): boolean | null;
   /** Records that the bytes of an export were written. Throws for a version never handed out. */
   markSaved(version: number): void;
   /** Notes that the content as it is now is in no file yet. */
@@ -56,9 +58,10 @@ export interface ViewerHandle {
   showCitation(target: CitationTarget): Promise<void>;
   /**
    * Takes new bytes from disk into the open document. Returns false when it cannot, or when there are
-   * unsaved edits by the time it could.
+   * unsaved edits by the time it could. The person can undo the change if the agent has made it for them:
+   * `agentSince` is when it began its work, in milliseconds since 1970.
    */
-  applyDiskBytes?(bytes: Uint8Array): boolean | Promise<boolean>;
+  applyDiskBytes?(bytes: Uint8Array, agentSince?: number): boolean | Promise<boolean>;
   /** Whether the person is typing or drawing, or has left the caret in the document. */
   isInUse?(): Promise<boolean>;
   /** Releases the engine and everything that the mount installed. */

@@ -24,7 +24,7 @@ if (query.has("bare")) {
   ];
   new EditorView({ parent: root, doc: text, extensions });
 } else {
-  const loadBytes = async () => new TextEncoder().encode(text);
+  const loadBytes = async () => ({ bytes: new TextEncoder().encode(text) });
   createRoot(root).render(
     <DocumentViewer {...{ docPath, loadBytes }} kind="inkwright" host={defaultViewerHost} />,
   );

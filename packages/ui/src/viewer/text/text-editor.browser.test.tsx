@@ -7,17 +7,22 @@ import { DocumentViewer } from "../document-viewer.tsx";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
 import { defaultViewerHost } from "../viewer-host.ts";
 import { splitFrontmatter } from "./markdown-viewer.tsx";
+import type { LoadedBytes } from "./text-session.ts";
 
 const utf8 = (text: string) => new TextEncoder().encode(text);
 
 async function show(
   docPath: string,
-  loadBytes: () => Promise<Uint8Array>,
+  read: () => Promise<Uint8Array | LoadedBytes>,
   readOnly = false,
   onReady: (handle: ViewerHandle) => void = () => {},
   documentKey?: string,
 ) {
   const ready = Promise.withResolvers<ViewerHandle>();
+  const loadBytes = async () => {
+    const loaded = await read();
+    return loaded instanceof Uint8Array ? { bytes: loaded } : loaded;
+  };
   const events = { onEdited: vi.fn(), onOpenExternalLink: vi.fn() };
   const { unmount } = await renderScreen(
     <div style={{ height: 400 }}>
@@ -245,7 +250,7 @@ test("what an agent writes into an empty text is a step to undo, unless the pers
   expect(await exported()).toEqual(utf8("ab"));
 });
 
-test("a text that comes back has its history, selection and place, and a step for what changed", async () => {
+test("a text that comes back has its history, selection and place, and what others have written stays", async () => {
   const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
   let file = lines.join("\n");
   const load = async () => utf8(file);
@@ -276,9 +281,29 @@ test("a text that comes back has its history, selection and place, and a step fo
   await expect.poll(() => Math.abs(topOf("line 305") - place)).toBeLessThan(3);
   text.element().focus();
   await userEvent.keyboard("{Control>}z{/Control}");
-  expect([await seen(), handle.live!.isDirty()]).toEqual([file.replace("New\n", ""), true]);
+  expect([await seen(), handle.live!.isDirty()]).toEqual([file.replace("!", ""), true]);
   await userEvent.keyboard("{Control>}z{/Control}");
-  expect(await seen()).toBe(lines.join("\n"));
+  expect(await seen()).toBe(file.replace("!", ""));
+});
+
+test("what the agent has written while the text was away is undone after what the person typed meanwhile", async () => {
+  let file: LoadedBytes = { bytes: utf8("one") };
+  const visit = () => show("a.md", async () => file, false, undefined, "job c.md");
+  const first = await visit();
+  const live = (await first.ready).live!;
+  const agentSince = Date.now();
+  await type("{End} two");
+  live.markSaved((await live.readBytes()).version);
+  await first.unmount();
+  file = { bytes: utf8("1 two"), agentSince };
+  const handle = await (await visit()).ready;
+  const seen = async () => new TextDecoder().decode((await handle.live!.readBytes()).bytes);
+  const texts = [await seen()];
+  for (const keys of ["z", "z", "y", "y"]) {
+    await type(`{Control>}${keys}{/Control}`);
+    texts.push(await seen());
+  }
+  expect(texts).toEqual(["1 two", "1", "one", "1", "1 two"]);
 });
 
 test("who has given up edits gets the file's text, and undoes nothing that was saved before", async () => {

@@ -14,6 +14,7 @@ import type { ViewerHandle } from "../shared/viewer-handle.ts";
 import { leaveText, leftText } from "./left-texts.ts";
 import type { SourceEditorHandle, SourceEditorOptions } from "./source-editor.ts";
 import {
+  type LoadedBytes,
   type LoadPurpose,
   type MountSource,
   openTextSession,
@@ -26,7 +27,7 @@ export interface TextEditorProps {
   readonly docPath: string;
   /** The next view of the same document goes on with this one's history, selection and scroll position. */
   readonly documentKey?: string;
-  readonly loadBytes: (purpose: LoadPurpose) => Promise<Uint8Array>;
+  readonly loadBytes: (purpose: LoadPurpose) => Promise<LoadedBytes>;
   /** Read when the view mounts, as is `language`. */
   readonly readOnly?: boolean;
   readonly language?: SourceEditorOptions["language"];

@@ -21,6 +21,16 @@ import { citedLinesNow, resolveCitationLines } from "./source-ranges.ts";
 /** "open" records the file's revision as the base of later saves; "read-through" only reads. */
 export type LoadPurpose = "open" | "read-through";
 
+/** A file as it was read. */
+export interface LoadedBytes {
+  readonly bytes: Uint8Array;
+  /**
+   * When the agent began its work, in milliseconds since 1970, if it alone has changed the file since that was
+   * last open here.
+   */
+  readonly agentSince?: number | undefined;
+}
+
 /** Mounts the source editor; asynchronous where its code has to be loaded first. */
 export type MountSource = (
   container: HTMLElement,
@@ -39,7 +49,7 @@ export interface TextFileFacts {
 interface TextSessionOptions extends Pick<SourceEditorOptions, "readOnly" | "language" | "label"> {
   readonly container: HTMLElement;
   readonly mountSource: MountSource;
-  readonly loadBytes: (purpose: LoadPurpose) => Promise<Uint8Array>;
+  readonly loadBytes: (purpose: LoadPurpose) => Promise<LoadedBytes>;
   /** Abandons the mount, or destroys the editor once it is mounted. */
   readonly signal: AbortSignal;
   /** What the last editor of this text has left. */
@@ -67,7 +77,7 @@ const PLAIN_ENCODING: SourceEncoding = { bom: false, newline: DEFAULT_NEWLINE, m
 /** Loads a file into a source editor. Rejects when it can't be loaded, or the signal aborts. */
 export async function openTextSession(options: TextSessionOptions): Promise<TextSession> {
   const { signal } = options;
-  const bytes = await options.loadBytes("open");
+  const { bytes, agentSince } = await options.loadBytes("open");
   signal.throwIfAborted();
   const decoded = decodeIfUtf8(bytes);
   const editor = await options.mountSource(options.container, {
@@ -78,6 +88,7 @@ export async function openTextSession(options: TextSessionOptions): Promise<Text
     onChange: options.onEdited,
     onCursorChange: options.onCursorChange,
     left: options.left(),
+    changedBy: { agentSince },
   });
   if (signal.aborted) editor.destroy();
   signal.throwIfAborted();
@@ -117,7 +128,7 @@ function createHandle(
   const undecodable = !openedEncoding;
   let encoding = openedEncoding ?? PLAIN_ENCODING;
   const live = createTextLiveOps({
-    readOriginal: () => options.loadBytes("read-through"),
+    readOriginal: async () => (await options.loadBytes("read-through")).bytes,
     encoding: () => encoding,
     currentText: () => editor.getText(),
     changeCount: () => (undecodable ? 0 : editor.changeCount()),
@@ -132,7 +143,7 @@ function createHandle(
         encoding = { ...encoding, mixed: false };
         options.onTakenIn(factsOf(encoding));
       },
-      replaceText({ from, to, count }) {
+      replaceText({ from, to, count, agentSince = Date.now() }) {
         // The editor would write all lines of the file with the same ending.
         if (undecodable || encoding.mixed) return null;
         const [old, next] = [from, to].map((text) => decodeSource(new TextEncoder().encode(text)));
@@ -141,7 +152,7 @@ function createHandle(
         const pieces = isWhole ? ["", ""] : text.split(old!.text);
         // Only as a whole can an empty text be replaced.
         if (pieces.length - 1 !== count || (old!.text === "" && !isWhole)) return false;
-        editor.applyText(pieces.join(next!.text), true);
+        editor.applyText(pieces.join(next!.text), { agentSince, isUnsaved: true });
         options.onTakenIn(factsOf(encoding));
         return true;
       },
@@ -153,10 +164,10 @@ function createHandle(
         return null;
       }
     },
-    applyDiskBytes(bytes) {
+    applyDiskBytes(bytes, agentSince) {
       const decoded = undecodable ? undefined : decodeIfUtf8(bytes);
       if (!decoded) return false;
-      editor.applyText(decoded.text);
+      editor.applyText(decoded.text, { agentSince });
       encoding = decoded.encoding;
       options.onTakenIn(factsOf(encoding));
       return true;

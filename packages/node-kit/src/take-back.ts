@@ -1,0 +1,183 @@
+import { commonPieces } from "./common-pieces.ts";
+
+/** A change of a text: what stands between two offsets becomes `insert`. */
+export interface TextChange {
+  readonly from: number;
+  readonly to: number;
+  readonly insert: string;
+}
+
+/** Comparing the words of more characters than this could hold up a window for seconds. */
+const MOST_COMPARED = 2_000_000;
+
+const LINE_ENDS = /(?<=\n)/;
+
+/** Chinese and Japanese are written without gaps, so that each character counts as a word. */
+const UNSPACED = String.raw`\p{Ideographic}\p{sc=Hiragana}\p{sc=Katakana}`;
+
+/** The mark of a list item, a quotation or a heading. */
+const OPENING = /^[ \t]*(?:[-*+>]|#{1,6}|\d+[.)])[ \t]+/;
+
+/** Single gaps, and words. */
+const WORDS = new RegExp(`\\s|[${UNSPACED}]|[^\\s${UNSPACED}]+`, "gu");
+
+const NEEDS_GAP = new RegExp(`[^\\s${UNSPACED}]`, "u");
+
+/** The changes from one text to another, in order. They replace whole words and lines. */
+export function changesBetween(old: string, now: string): TextChange[] {
+  const start = commonStart(old, now);
+  const end = commonEnd(old, now, start);
+  const [rest, newRest] = [old.slice(start, old.length - end), now.slice(start, now.length - end)];
+  const byLine = differences(rest.split(LINE_ENDS), newRest.split(LINE_ENDS));
+  return byLine.flatMap(({ from, to, insert }) => {
+    const lines = rest.slice(from, to);
+    const isLong = lines.length + insert.length > MOST_COMPARED;
+    const changes =
+      isLong || lines === "" || insert === ""
+        ? [{ from: 0, to: lines.length, insert }]
+        : withoutChance(differences(wordsOf(lines), wordsOf(insert)), lines);
+    const offset = start + from;
+    return changes.map((each) => ({ ...each, from: offset + each.from, to: offset + each.to }));
+  });
+}
+
+/** The length of the lines with which both texts begin. */
+function commonStart(a: string, b: string): number {
+  const shorter = Math.min(a.length, b.length);
+  let at = 0;
+  while (at < shorter && a.charCodeAt(at) === b.charCodeAt(at)) at++;
+  return a.slice(0, at).lastIndexOf("\n") + 1;
+}
+
+/** The length of the lines with which both texts end, after their common start. */
+function commonEnd(a: string, b: string, start: number): number {
+  const shorter = Math.min(a.length, b.length) - start;
+  let length = 0;
+  while (
+    length < shorter &&
+    a.charCodeAt(a.length - 1 - length) === b.charCodeAt(b.length - 1 - length)
+  )
+    length++;
+  const lineEnd = a.indexOf("\n", a.length - length);
+  return lineEnd < 0 ? 0 : a.length - lineEnd - 1;
+}
+
+function wordsOf(text: string): string[] {
+  return text.match(WORDS) ?? [];
+}
+
+function differences(old: readonly string[], now: readonly string[]): TextChange[] {
+  const changes: TextChange[] = [];
+  let [i, j, offset] = [0, 0, 0];
+  for (const [nextI, nextJ] of [...commonPieces(old, now), [old.length, now.length] as const]) {
+    const [gone, insert] = [old.slice(i, nextI).join(""), now.slice(j, nextJ).join("")];
+    if (gone !== insert) changes.push({ from: offset, to: offset + gone.length, insert });
+    offset += gone.length + (old[nextI]?.length ?? 0);
+    [i, j] = [nextI + 1, nextJ + 1];
+  }
+  return changes;
+}
+
+/** Joins changes of a line that have between them less than each has changed: that is the same by chance. */
+function withoutChance(changes: readonly TextChange[], old: string): TextChange[] {
+  const joined: TextChange[] = [];
+  for (const change of changes) {
+    const last = joined.at(-1);
+    const between = last ? old.slice(last.to, change.from) : "";
+    const size = ({ from, to, insert }: TextChange) => Math.max(to - from, insert.length);
+    const isChance =
+      last && !between.includes("\n") && between.length < Math.min(size(last), size(change));
+    if (!isChance) joined.push(change);
+    else {
+      const insert = last.insert + between + change.insert;
+      joined[joined.length - 1] = { from: last.from, to: change.to, insert };
+    }
+  }
+  return joined;
+}
+
+/**
+ * Takes the change from `before` to `after` back in a text that others may have changed since. Each piece of it
+ * goes where what it made still stands; where others have changed that, theirs stays. It joins no words or lines
+ * that others have written.
+ */
+export function takenBack(before: string, after: string, now: string): string {
+  if (now === after) return before;
+  // With an end to the last line, a line that was added there is a whole one, too.
+  const [mine, present] = [`${after}\n`, `${now}\n`];
+  const theirs = changesBetween(mine, present);
+  let [text, end] = ["", 0];
+  for (const change of changesBetween(mine, `${before}\n`)) {
+    for (const { from, to, insert } of changesNow(change, mine, present, theirs)) {
+      text += present.slice(end, from) + insert;
+      end = to;
+    }
+  }
+  text += present.slice(end);
+  return text.endsWith("\n") ? text.slice(0, -1) : text;
+}
+
+/** The change of `after`, as far as it can still be made in the present text. */
+function changesNow(
+  change: TextChange,
+  after: string,
+  now: string,
+  theirs: readonly TextChange[],
+): TextChange[] {
+  const { from, to, insert } = change;
+  const isRewritten = theirs.some((each) => each.from < to && each.to > from);
+  if (!isRewritten) {
+    const isBeside = theirs.some((each) => each.from === to || each.to === from);
+    const here = placeNow(from, to, theirs);
+    const changeNow = { from: here, to: here + to - from, insert };
+    const isOwnLine = /^\n?$/.test(after[from - 1] ?? "") && after[to] === "\n";
+    return isBeside ? carefully(changeNow, now, isOwnLine ? "\n" : " ") : [changeNow];
+  }
+  // Of what was replaced, a part can't come back for a part.
+  if (insert !== "") return [];
+  return stretchesBetween(theirs, from, to).flatMap(([start, end]) => {
+    const here = placeNow(start, end, theirs);
+    return carefully({ from: here, to: here + end - start, insert }, now, "");
+  });
+}
+
+/** The stretches from one place to another that none of these changes touches. */
+function stretchesBetween(changes: readonly TextChange[], from: number, to: number) {
+  const stretches: [start: number, end: number][] = [];
+  let start = from;
+  for (const change of changes) {
+    if (change.to <= from || change.from >= to) continue;
+    if (change.from > start) stretches.push([start, change.from]);
+    start = change.to;
+  }
+  if (start < to) stretches.push([start, to]);
+  return stretches;
+}
+
+/** Where a stretch that nobody has changed begins now; a mere place is before what was added there. */
+function placeNow(from: number, to: number, theirs: readonly TextChange[]): number {
+  const earlier = theirs.filter((each) => each.to <= from && (from < to || each.from < from));
+  return earlier.reduce((at, each) => at + each.insert.length - (each.to - each.from), from);
+}
+
+/** The change, but without joining words or lines. `gap` keeps what comes back apart from the words beside it. */
+function carefully({ from, to, insert }: TextChange, now: string, gap: string): TextChange[] {
+  const removed = now.slice(from, to);
+  const lineBefore = now.slice(now.slice(0, from).lastIndexOf("\n") + 1, from);
+  const lineAfter = now.slice(to, now.indexOf("\n", to));
+  const joinsLines = removed.includes("\n") && lineBefore.trim() !== "" && lineAfter.trim() !== "";
+  if (insert === "") {
+    const kept = joinsLines ? "\n" : gapBetween(lineBefore, lineAfter, /\s/.exec(removed)?.[0]);
+    const opensLine = lineAfter.trim() !== "" && (lineBefore === "" || removed.includes("\n"));
+    const mark = opensLine ? (OPENING.exec(removed.split("\n").at(-1)!)?.[0] ?? "") : "";
+    return kept === undefined ? [] : [{ from, to, insert: kept + mark }];
+  }
+  const start = gapBetween(lineBefore, insert, gap);
+  const end = gapBetween(insert, lineAfter, gap);
+  return joinsLines && !insert.includes("\n") ? [] : [{ from, to, insert: start + insert + end }];
+}
+
+/** What has to stand between two texts, so that no word of one runs into the other. */
+function gapBetween<Gap extends string | undefined>(left: string, right: string, gap: Gap) {
+  return NEEDS_GAP.test(left.at(-1) ?? "") && NEEDS_GAP.test(right[0] ?? "") ? gap : "";
+}

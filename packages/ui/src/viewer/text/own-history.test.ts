@@ -1,0 +1,242 @@
+import {
+  EditorState,
+  type StateCommand,
+  Transaction,
+  type TransactionSpec,
+} from "@codemirror/state";
+import { expect, test } from "vitest";
+import { keptHistory, redo, undo, writtenBy } from "./own-history.ts";
+import { replacementsAround } from "./source-ranges.ts";
+
+type Random = (below: number) => number;
+
+function randomFrom(seed: number): Random {
+  let value = seed;
+  return (below) => {
+    value = (value * 48_271) % 2_147_483_647;
+    return value % below;
+  };
+}
+
+/** How long somebody pauses after each edit, in milliseconds. */
+const PAUSE = 10_000;
+
+/** Somebody who writes in an editor of their own, with an agent that helps them. */
+class Writer {
+  state: EditorState;
+  time = 0;
+
+  constructor(text: string) {
+    this.state = EditorState.create({ doc: text, extensions: keptHistory });
+  }
+
+  get text(): string {
+    return this.state.doc.toString();
+  }
+
+  edit(from: number, to: number, insert: string): void {
+    const userEvent = insert === "" ? "delete" : "input.type";
+    this.#update({ changes: { from, to, insert }, userEvent });
+  }
+
+  /** What others have written; with a time, what the agent has, which began then. */
+  takeIn(text: string, agentSince?: number): void {
+    const changes = replacementsAround(this.state.selection.main.head, this.text, text);
+    this.#update({ changes, annotations: writtenBy.of({ agentSince }) });
+  }
+
+  press(command: StateCommand): string {
+    const dispatch = ({ state }: Transaction) => {
+      this.state = state;
+    };
+    command({ state: this.state, dispatch });
+    return this.text;
+  }
+
+  #update(change: TransactionSpec): void {
+    this.time += PAUSE;
+    const time = { annotations: Transaction.time.of(this.time) };
+    this.state = this.state.update(change, time).state;
+  }
+}
+
+test("what the person writes while the agent works is undone first, then what the agent did", () => {
+  const writer = new Writer("");
+  const write = (word: string) => writer.edit(writer.text.length, writer.text.length, word);
+  write("old ");
+  const agentSince = writer.time + 1;
+  write("mine1 ");
+  writer.takeIn(`${writer.text}agent1 `, agentSince);
+  write("mine2 ");
+  writer.takeIn(`${writer.text}agent2 `, agentSince);
+  writer.takeIn(`${writer.text}theirs `);
+  const undone = Array.from({ length: 6 }, () => writer.press(undo));
+  expect(undone).toEqual([
+    "old mine1 agent1 agent2 theirs ",
+    "old agent1 agent2 theirs ",
+    "old agent1 theirs ",
+    "old theirs ",
+    "theirs ",
+    "theirs ",
+  ]);
+  const redone = Array.from({ length: 6 }, () =>
+    writer.press(redo).split(" ").toSorted().join(" "),
+  );
+  expect(redone.at(-1)).toBe(" agent1 agent2 mine1 mine2 old theirs");
+});
+
+test("a step of which others have left nothing is passed over", () => {
+  const writer = new Writer("one two");
+  writer.edit(0, 3, "1");
+  writer.edit(2, 5, "2");
+  writer.takeIn("1 theirs");
+  expect([writer.press(undo), writer.press(redo)]).toEqual(["one theirs", "1 theirs"]);
+});
+
+const START =
+  "# w1 w2\n\nw3 w4 w5 w6 w7 w8 w9.\nw10 w11 w12\n\n- w13 w14\n- w15 w16 w17\n- w18\n\nw19 w20 w21 w22";
+
+/** The words of a text whose name doesn't begin with this letter, with the line in which each stands. */
+function wordsOfOthers(letter: string, text: string): [word: string, line: number][] {
+  return text.split("\n").flatMap((line, index) =>
+    line
+      .split(/\s+/)
+      .filter((word) => /^\w\d/.test(word) && !word.startsWith(letter))
+      .map((word): [string, number] => [word, index]),
+  );
+}
+
+/** Edits a text at random. Each word that is typed is new, and begins with the letter. Returns one that changed. */
+function editAtRandom(writer: Writer, letter: string, random: Random): string | undefined {
+  const places = [...writer.text.matchAll(/\S+/g)];
+  const { index: from = 0, 0: word = "" } = places[random(places.length || 1)] ?? {};
+  const end = from + word.length;
+  const line = writer.state.doc.lineAt(from);
+  const typed = (count: number) => `${letter}${writer.time + count}`;
+  const edits: (readonly [from: number, to: number, insert: string])[] = [
+    [end, end, ` ${typed(1)}`],
+    [from, from, `${typed(1)} ${typed(2)} `],
+    [end, end, ` ${typed(1)} ${typed(2)} and`],
+    [line.to, line.to, `\n${typed(1)} and ${typed(2)}`],
+    [line.to, line.to, `\n- ${typed(1)} ${typed(2)}`],
+    [line.from, line.from, `${typed(1)}\n`],
+    [from, end, typed(1)],
+    [line.from, line.to, `${typed(1)} and ${typed(2)}`],
+    [from, Math.min(end + 1, line.to), ""],
+    [line.from, Math.min(line.to + 1, writer.text.length), ""],
+  ];
+  const edit = edits[random(edits.length)]!;
+  const changed = /\w\d+/.exec(edit[2] || writer.state.sliceDoc(edit[0], edit[1]))?.[0];
+  writer.edit(...edit);
+  return changed;
+}
+
+/** What of others' words and lines is missing or joined in a text, which had them before. */
+function damageTo(letter: string, before: string, now: string, deleted: Set<string>): string[] {
+  const present = wordsOfOthers(letter, now);
+  const lines = new Map(present);
+  const damage = present.length > lines.size ? ["some words stand there twice"] : [];
+  let [lastWord, lastLine] = ["", -1];
+  for (const [word, line] of wordsOfOthers(letter, before)) {
+    if (!lines.has(word)) {
+      if (!deleted.has(word)) damage.push(`${word} is lost`);
+      continue;
+    }
+    const isJoined = line !== lastLine && lines.get(word) === lines.get(lastWord);
+    if (isJoined) damage.push(`${lastWord} and ${word} are in one line`);
+    [lastWord, lastLine] = [word, line];
+  }
+  return damage;
+}
+
+/** One of the people, who types, deletes, undoes and redoes, and whose agent writes, too. */
+class Person {
+  readonly writer = new Writer(START);
+  readonly damage: string[] = [];
+  presses = 0;
+  takenBack = 0;
+  readonly #letter: string;
+  readonly #random: Random;
+  readonly #deleted = new Set<string>();
+  /** The word that undo has to bring or take away, unless others have done so. */
+  #last: { word: string; isThere: boolean } | undefined;
+
+  constructor(letter: string, random: Random) {
+    this.#letter = letter;
+    this.#random = random;
+  }
+
+  act(): void {
+    const { text } = this.writer;
+    const action = this.#random(12);
+    if (action < 3) this.#undo();
+    else if (action === 3) this.#redo();
+    else if (action === 4) this.#askAgent();
+    else {
+      const word = editAtRandom(this.writer, this.#letter, this.#random);
+      this.#last = word === undefined ? word : { word, isThere: this.#has(word) };
+    }
+    if (action < 4) return;
+    const left = new Map(wordsOfOthers(this.#letter, this.writer.text));
+    for (const [word] of wordsOfOthers(this.#letter, text)) {
+      if (!left.has(word)) this.#deleted.add(word);
+    }
+  }
+
+  #has(word: string): boolean {
+    return new RegExp(`\\b${word}\\b`).test(this.writer.text);
+  }
+
+  #undo(): void {
+    const last = this.#last;
+    const isToTakeBack = last && this.#has(last.word) === last.isThere;
+    this.#press(undo, new Set());
+    if (!isToTakeBack) return;
+    this.presses++;
+    if (this.#has(last.word) !== last.isThere) this.takenBack++;
+  }
+
+  /** Redo may delete again what they have deleted of others. */
+  #redo(): void {
+    this.#press(redo, this.#deleted);
+  }
+
+  #press(command: StateCommand, deleted: Set<string>): void {
+    const { text } = this.writer;
+    const now = this.writer.press(command);
+    const damage = damageTo(this.#letter, text, now, deleted);
+    if (damage.length > 0) this.damage.push(`${damage.join(", ")}\n${text}\n=>\n${now}`);
+    this.#last = undefined;
+  }
+
+  #askAgent(): void {
+    const agent = new Writer(this.writer.text);
+    agent.time = this.writer.time + PAUSE / 2;
+    editAtRandom(agent, this.#letter, this.#random);
+    const hasTypedSince = this.#random(2) === 0;
+    this.writer.takeIn(agent.text, this.writer.time + (hasTypedSince ? 0 : 1));
+    if (!hasTypedSince) this.#last = undefined;
+  }
+}
+
+/** `RUNS=1000` tries many more pairs of people. */
+const RUNS = Number(process.env.RUNS ?? 50);
+
+test("people who write in one text lose no word of each other by undo, which takes back their last one", () => {
+  const people = Array.from({ length: RUNS }, (_, run) => {
+    const random = randomFrom((run + 1) * 7919);
+    const pair = [new Person("a", random), new Person("b", random)];
+    let file = START;
+    for (let turn = 0; turn < 60; turn++) {
+      const person = pair[random(2)]!;
+      if (person.writer.text !== file) person.writer.takeIn(file);
+      for (let actions = random(4); actions > 0; actions--) person.act();
+      file = person.writer.text;
+    }
+    return pair;
+  }).flat();
+  expect(people.flatMap(({ damage }) => damage)).toEqual([]);
+  const sum = (count: "presses" | "takenBack") =>
+    people.reduce((all, each) => all + each[count], 0);
+  expect(sum("takenBack") / sum("presses")).toBeGreaterThan(0.95);
+});

@@ -1,0 +1,227 @@
+import {
+  Annotation,
+  ChangeSet,
+  EditorSelection,
+  type EditorState,
+  type Extension,
+  type StateCommand,
+  StateField,
+  type Text,
+  Transaction,
+  type TransactionSpec,
+} from "@codemirror/state";
+import { EditorView, keymap } from "@codemirror/view";
+import { changesBetween, takenBack } from "@kyr/node-kit/take-back.ts";
+
+/**
+ * The history of a text in which others write, too. Its steps are what the person did, and what the agent did for
+ * them. What others have written is no step, and stays.
+ */
+
+/** Who made a change, if it wasn't the person. */
+export interface OutsideWriter {
+  /** When the agent began its work, in milliseconds since 1970. Others have no such time. */
+  readonly agentSince?: number | undefined;
+}
+
+export const writtenBy = Annotation.define<OutsideWriter>();
+
+/** A change that can be taken back. One that was taken back is a change, too. */
+interface Step {
+  /** Turns the text that the change has left into the one before it. */
+  readonly back: ChangeSet;
+  /** The text that the change has left. Without it, that is the one before the next step, or the present one. */
+  readonly left?: Text | undefined;
+  /** Missing for a change by the agent, which is not made at the selection. */
+  readonly own?: OwnPart | undefined;
+}
+
+interface OwnPart {
+  readonly time: number;
+  readonly selections: readonly [before: EditorSelection, after: EditorSelection];
+}
+
+interface History {
+  readonly done: readonly Step[];
+  readonly undone: readonly Step[];
+  /** Whether what is typed next can belong to the last step. */
+  readonly isOpen: boolean;
+}
+
+const MOST_STEPS = 200;
+
+/** Letters that follow each other faster than this are one step. */
+const BURST_GAP_MS = 500;
+
+const travelled = Annotation.define<History>();
+
+const historyField = StateField.define<History>({
+  create: () => ({ done: [], undone: [], isOpen: false }),
+  update: (history, transaction) =>
+    transaction.annotation(travelled) ?? historyAfter(history, transaction),
+});
+
+/** Keeps the history in the state of an editor that is put aside. */
+export const keptHistory: Extension = historyField;
+
+/** The history with its keys. */
+export function ownHistory(): Extension {
+  const commands = new Map([
+    ["historyUndo", undo],
+    ["historyRedo", redo],
+  ]);
+  return [
+    historyField,
+    keymap.of([
+      { key: "Mod-z", run: undo, preventDefault: true },
+      { key: "Mod-y", mac: "Mod-Shift-z", run: redo, preventDefault: true },
+      { linux: "Ctrl-Shift-z", run: redo, preventDefault: true },
+    ]),
+    EditorView.domEventHandlers({
+      beforeinput(event, view) {
+        const command = commands.get(event.inputType);
+        if (command) event.preventDefault();
+        return command?.(view) ?? false;
+      },
+    }),
+  ];
+}
+
+function historyAfter(history: History, transaction: Transaction): History {
+  const { startState, docChanged } = transaction;
+  if (!docChanged) return transaction.selection ? { ...history, isOpen: false } : history;
+  const writer = transaction.annotation(writtenBy);
+  if (!writer) return withOwnChange(history, transaction);
+  const { agentSince } = writer;
+  const undone = withTextLeft(history.undone, startState.doc);
+  const done =
+    agentSince === undefined
+      ? withTextLeft(history.done, startState.doc)
+      : withAgentsChange(history.done, transaction, agentSince);
+  return { done, undone, isOpen: false };
+}
+
+/** Notes the text that the last step has left, before it is changed in a way that is no later step. */
+function withTextLeft(steps: readonly Step[], text: Text): readonly Step[] {
+  const last = steps.at(-1);
+  return last && !last.left ? steps.with(-1, { ...last, left: text }) : steps;
+}
+
+/** The agent's change comes before what the person has written since it began, so that this is taken back first. */
+function withAgentsChange(
+  done: readonly Step[],
+  { startState: { doc }, changes, newDoc }: Transaction,
+  since: number,
+): readonly Step[] {
+  const start = done.findLastIndex(({ own }) => !own || own.time < since) + 1;
+  const later: Step[] = [];
+  let text = doc;
+  for (const step of done.slice(start).reverse()) {
+    const left = step.left ?? text;
+    later.unshift({ ...step, left });
+    text = step.back.apply(left);
+  }
+  const earlier = done.slice(0, start);
+  const step = { back: changes.invert(doc), left: newDoc };
+  return [...(later.length > 0 ? withTextLeft(earlier, text) : earlier), step, ...later];
+}
+
+function withOwnChange({ done, isOpen }: History, transaction: Transaction): History {
+  const { startState, newSelection, newDoc } = transaction;
+  const back = transaction.changes.invert(startState.doc);
+  const time = transaction.annotation(Transaction.time)!;
+  // Joined with what was typed right before, a deleted word would only come back when that goes.
+  const isAlone = transaction.isUserEvent("delete") && startState.doc.length - newDoc.length > 1;
+  const last = done.at(-1);
+  if (
+    isOpen &&
+    !isAlone &&
+    last?.own &&
+    isSameBurst(last.back, transaction, time - last.own.time)
+  ) {
+    const own = { time, selections: [last.own.selections[0], newSelection] as const };
+    return { done: done.with(-1, { back: back.compose(last.back), own }), undone: [], isOpen };
+  }
+  const own = { time, selections: [startState.selection, newSelection] as const };
+  return { done: [...done.slice(1 - MOST_STEPS), { back, own }], undone: [], isOpen: !isAlone };
+}
+
+/** Whether a change goes on with the typing, or deleting, that the last step has begun. */
+function isSameBurst(back: ChangeSet, transaction: Transaction, pause: number): boolean {
+  if (transaction.isUserEvent("input.type.compose")) return true;
+  const isTyping = transaction.isUserEvent("input.type") || transaction.isUserEvent("delete");
+  let isBeside = false;
+  back.iterChangedRanges((from, to) => {
+    isBeside ||= transaction.changes.touchesRange(from, to) !== false;
+  });
+  return isTyping && pause < BURST_GAP_MS && isBeside;
+}
+
+/** Takes back the last change of which something is left. */
+export const undo: StateCommand = ({ state, dispatch }) => {
+  const { done, undone } = state.field(historyField);
+  const taken = takenBackLast(done, state);
+  if (!taken) return false;
+  const history = { done: taken.rest, undone: [...undone, taken.step], isOpen: false };
+  dispatch(state.update(taken.change, { annotations: travelled.of(history), userEvent: "undo" }));
+  return true;
+};
+
+/** Makes the last change again that was taken back, if any of it is missing. */
+export const redo: StateCommand = ({ state, dispatch }) => {
+  const { done, undone } = state.field(historyField);
+  const taken = takenBackLast(undone, state);
+  if (!taken) return false;
+  const history = { done: [...done, taken.step], undone: taken.rest, isOpen: false };
+  dispatch(state.update(taken.change, { annotations: travelled.of(history), userEvent: "redo" }));
+  return true;
+};
+
+interface TakenBack {
+  readonly change: TransactionSpec;
+  /** Takes the change back in its turn. */
+  readonly step: Step;
+  /** The steps before it. */
+  readonly rest: readonly Step[];
+}
+
+/** Takes back the last of these steps of which something is left; undefined when there is none. */
+function takenBackLast(steps: readonly Step[], state: EditorState): TakenBack | undefined {
+  const step = steps.at(-1);
+  if (!step || state.readOnly) return undefined;
+  const left = step.left ?? state.doc;
+  const before = step.back.apply(left);
+  const isExact = left.eq(state.doc);
+  const changes = isExact ? step.back : changesBack(before, left, state);
+  const earlier = steps.slice(0, -1);
+  const rest = isExact ? earlier : withTextLeft(earlier, before);
+  if (changes.empty) return takenBackLast(rest, state);
+
+  const back = changes.invert(state.doc);
+  const place = placeOf(changes);
+  if (!step.own) {
+    const effects = EditorView.scrollIntoView(place);
+    return { change: { changes, effects }, step: { back }, rest };
+  }
+  const [selection, selectionNow] = isExact
+    ? step.own.selections
+    : [EditorSelection.single(place), state.selection];
+  const own = { time: Date.now(), selections: [selectionNow, selection] as const };
+  return { change: { changes, selection, scrollIntoView: true }, step: { back, own }, rest };
+}
+
+/** What takes a change back in the text as others have left it. */
+function changesBack(before: Text, left: Text, { doc }: EditorState): ChangeSet {
+  const now = doc.toString();
+  const text = takenBack(before.toString(), left.toString(), now);
+  return ChangeSet.of(changesBetween(now, text), doc.length);
+}
+
+/** The end of the first change, in the new text. */
+function placeOf(changes: ChangeSet): number {
+  let place: number | undefined;
+  changes.iterChangedRanges((_from, _to, _newFrom, newTo) => {
+    place ??= newTo;
+  });
+  return place ?? 0;
+}
