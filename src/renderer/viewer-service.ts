@@ -79,11 +79,14 @@ class ViewerService {
     return done;
   }
 
-  /** Shows newer bytes of the document on screen in place. Throws when that is not possible. */
-  takeIn(bytes: Uint8Array): Promise<void> {
+  /**
+   * Shows newer bytes of the document on screen in place, as `applyDiskBytes` does. Throws when that is not
+   * possible.
+   */
+  takeIn(bytes: Uint8Array, agentSince?: number): Promise<void> {
     return this.#enqueue(async () => {
       const mounted = this.#mounted;
-      if (await mounted?.handle.applyDiskBytes?.(bytes)) return;
+      if (await mounted?.handle.applyDiskBytes?.(bytes, agentSince)) return;
       throw new Error(`${mounted?.entry.docPath} can't take in its file's new content in place`);
     });
   }

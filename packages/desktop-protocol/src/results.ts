@@ -66,6 +66,11 @@ export interface DocumentBytes {
 
 export interface OpenedDocumentBytes extends DocumentBytes {
   revision: DiskRevision;
+  /**
+   * When the agent began its work, in milliseconds since 1970, if it alone has changed the file since that was
+   * last opened or saved here.
+   */
+  agentSince?: number;
   /** The bytes are not those of the file: an editor that has ended left edits which are not saved. */
   hasUnsavedEdits?: true;
 }

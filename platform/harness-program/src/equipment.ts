@@ -116,6 +116,7 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     },
     async equip() {
       files.beginTurn();
+      host?.beginTurn();
       const [systemPrompt, serverTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools, serverTools };
     },

@@ -38,13 +38,15 @@ export interface DocumentOpenerServices extends DocumentReaderServices {
 }
 
 /** A document that was read in order to be edited. */
-export interface OpenedDocument extends OpenedDocumentBytes {
+export interface OpenedDocument extends Omit<OpenedDocumentBytes, "agentSince"> {
   /**
    * Makes the read revision the base of the source with this id. Call it when that source starts to
    * hold these bytes: until then its saves still belong to its previous copy. Returns the base, which
    * changes with each save of the copy.
    */
   recordBase(sourceId: string): BaseRevision;
+  /** When the agent began that alone has made this version of that one; see `DiskRevisions`. */
+  agentSince(from: DiskRevision | undefined): number | undefined;
   /** Why no viewer can open it. */
   damage?: MalformedPdfError;
   /** Call it when the edits of an earlier editor can't be the reason if this one doesn't open. */
@@ -116,6 +118,7 @@ export function createDocumentOpener(
       const at = (revision: DiskRevision) => ({
         revision,
         recordBase: (sourceId: string) => diskRevisions.record(key, sourceId, revision),
+        agentSince: (from: DiskRevision | undefined) => diskRevisions.agentSince(from, revision),
       });
       const left = await keptEdits.leftBehind(resolve(root, subpath), read.bytes);
       if (!left) return { ...read, ...at(revisionOf(read.bytes)) };

@@ -93,13 +93,16 @@ export function createDocumentMethods(
       reader.readCurrentDocumentBytes(rootOf(agentId), subpath),
 
     async openDocumentBytes(agentId, subpath) {
-      const opened = await openDocument(rootOf(agentId), subpath);
-      const { recordBase, damage, uncount, ...read } = opened;
+      const root = rootOf(agentId);
+      const opened = await openDocument(root, subpath);
+      const { recordBase, agentSince, damage, uncount, ...read } = opened;
       if (damage) throw damage;
       // A text editor can open any text.
       uncount?.();
+      const key = await diskRevisions.keyFor(root, subpath);
+      const since = agentSince(diskRevisions.base(key, windowDocumentSource.id)?.revision);
       recordBase(windowDocumentSource.id);
-      return read;
+      return { ...read, ...(since !== undefined && { agentSince: since }) };
     },
 
     async fsExists(agentId, subpath) {

@@ -97,14 +97,15 @@ export function createViewerMethods(
     await assertAnswers(resolve(root, subpath));
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
     const { bytes, revision, damage, readOnly, hasUnsavedEdits, version } = read;
-    const { recordBase: onHeld } = read;
+    const { recordBase: onHeld, agentSince } = read;
     let resumed: Resumed | undefined;
     try {
       if (damage) explainDamage(damage);
       assertEngineBytes(subpath, viewerKind, bytes);
       const review = await reviewOf(root, subpath);
-      const file = { bytes, revision, viewerKind, readOnly, hasUnsavedEdits, onHeld, inPlace };
-      if (!wasReleased()) resumed = await viewerPool.open(slot, { ...target, ...review, ...file });
+      const file = { bytes, revision, viewerKind, readOnly, hasUnsavedEdits };
+      const request = { ...target, ...review, ...file, onHeld, agentSince, inPlace };
+      if (!wasReleased()) resumed = await viewerPool.open(slot, request);
     } catch (error) {
       // The file may have been half written. With this base, the page learns when it has changed.
       if (!inPlace) onHeld?.(viewerPool.slot(slot).source.id);

@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import type { AgentWrite } from "@kyr/agent-protocol/live-document.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { KeyedQueue } from "@kyr/node-kit/keyed-queue.ts";
 
@@ -28,7 +29,17 @@ export interface DiskRevisions {
    * the holder has opened since then lacks that write, and keeps its own base.
    */
   advance(key: string, holder: string, from: BaseRevision | undefined, to: DiskRevision): void;
+  /** Notes a version that an agent writes. */
+  noteWrite(write: AgentWrite): void;
+  /**
+   * When the agents began, in milliseconds since 1970, that have made one revision of the other; undefined if
+   * others may have taken part.
+   */
+  agentSince(from: DiskRevision | undefined, to: DiskRevision): number | undefined;
 }
+
+/** A version that is older than this many others is taken for the work of others. */
+const MOST_WRITES = 1000;
 
 /** Creates the process's revision tracker. Bases are kept for as long as the app runs. */
 export function createDiskRevisions(
@@ -37,6 +48,7 @@ export function createDiskRevisions(
   const queue = new KeyedQueue();
   const bases = new Map<string, { revision: DiskRevision }>();
   const latest = new Map<string, { revision: DiskRevision }>();
+  const writes = new Map<DiskRevision, AgentWrite>();
   const entryOf = (key: string, holder: string) => `${holder}:${key}`;
   return {
     keyFor: (root, subpath) => canonicalise(resolve(root, subpath)),
@@ -52,6 +64,24 @@ export function createDiskRevisions(
     advance(key, holder, from, revision) {
       const entry = entryOf(key, holder);
       if (bases.get(entry) === from) bases.set(entry, Object.assign(from ?? {}, { revision }));
+    },
+    noteWrite(write) {
+      if (write.from === write.to) return;
+      writes.delete(write.to);
+      writes.set(write.to, write);
+      if (writes.size > MOST_WRITES) writes.delete(writes.keys().next().value!);
+    },
+    agentSince(from, to) {
+      let [since, revision] = [Infinity, to];
+      // An agent may have taken its own change back, so that the versions go round.
+      for (let steps = 0; steps < MOST_WRITES; steps++) {
+        const write = writes.get(revision);
+        if (!write) return undefined;
+        since = Math.min(since, write.agentSince);
+        if (write.from === from) return since;
+        revision = write.from;
+      }
+      return undefined;
     },
   };
 }

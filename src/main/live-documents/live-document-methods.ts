@@ -10,9 +10,16 @@ import {
   requireCapability,
   resolveHandle,
 } from "./held-documents.ts";
+import { requireCaller } from "./live-callers.ts";
 import { saveSession } from "./live-document-save.ts";
 import { assertFitsInLine, type PdfServices, pdfSave, pdfSnapshot } from "./native-pdf-methods.ts";
-import { optionalNumber, optionalString, type RpcHandler, type RpcParams } from "./rpc-params.ts";
+import {
+  optionalNumber,
+  optionalString,
+  type RpcHandler,
+  type RpcParams,
+  requireString,
+} from "./rpc-params.ts";
 
 /** The socket methods that read, script and save documents. */
 export function createDocumentHandlers(
@@ -33,12 +40,20 @@ export function createDocumentHandlers(
       );
       return bytes;
     },
-    async replaceText({ sessionId, from, to, count }) {
+    async replaceText({ sessionId, from, to, count, ...params }) {
+      const agentSince = optionalNumber(params, "replaceText", "agentSince");
       const held = await resolveHandle(host, sessionId);
       // The person would have to choose between this change and what the editor lacks.
       if (!(await isUpToDate(host, held))) return false;
-      const replacement = { from: String(from), to: String(to), count: Number(count) };
+      const replacement = { from: String(from), to: String(to), count: Number(count), agentSince };
       return held.source.request({ id: newId(), op: "replaceText", ...replacement });
+    },
+    noteWrite({ token, ...params }) {
+      requireCaller(host.resolveCaller, token);
+      const [from, to] = ["from", "to"].map((name) => requireString(params, "noteWrite", name));
+      const agentSince = optionalNumber(params, "noteWrite", "agentSince") ?? Date.now();
+      host.diskRevisions.noteWrite({ from: from!, to: to!, agentSince });
+      return null;
     },
     async save({ sessionId, isUnasked }) {
       const outcome = await saveSession(host, sessionId, isUnasked === true);

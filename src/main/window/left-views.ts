@@ -5,6 +5,7 @@ import type { BaseRevision } from "../live-documents/disk-revisions.ts";
 import { type PeerId, peerIdOf } from "../pages/shell-server-transport.ts";
 import type { Payment } from "./viewer-charges.ts";
 import { isSavedIn, takeInAt } from "./viewer-page.ts";
+import type { ViewerOpenRequest } from "./viewer-request.ts";
 
 /** A document that has left the screen, in the hidden view in which the person has worked on it. */
 export interface LeftView {
@@ -20,12 +21,7 @@ export interface LeftView {
 }
 
 /** A file as it is now. */
-interface CurrentFile {
-  readonly bytes: Uint8Array;
-  readonly revision?: string | undefined;
-  /** The bytes are not those of the file. */
-  readonly hasUnsavedEdits?: true | undefined;
-}
+type CurrentFile = Pick<ViewerOpenRequest, "bytes" | "revision" | "hasUnsavedEdits" | "agentSince">;
 
 /** The most views of one kind that a slot keeps: looking up many PDFs must not end a Word file's history. */
 const MOST_VIEWS = 3;
@@ -89,13 +85,13 @@ export class LeftViews {
 
 async function bringUpToDate(
   left: LeftView,
-  { bytes, revision, hasUnsavedEdits }: CurrentFile,
+  { bytes, revision, hasUnsavedEdits, agentSince }: CurrentFile,
 ): Promise<boolean> {
   const { page } = left.view;
   if (revision === undefined || hasUnsavedEdits || !(await isSavedIn(page))) return false;
   if (left.base?.revision === revision) return true;
   try {
-    await takeInAt(page, bytes);
+    await takeInAt(page, bytes, agentSince?.(left.base?.revision));
     left.base = { revision };
     return true;
   } catch {

@@ -46,9 +46,17 @@ export async function mountIn(
   return ViewerPageReportSchema.parse(await call(page, "currentPage"));
 }
 
-/** Shows newer bytes of the mounted document in place. Rejects when the page can't, or has unsaved edits. */
-export async function takeInAt(page: ShellPage, bytes: Uint8Array): Promise<void> {
-  const taking = page.runScript("(bytes) => __kyrViewerService.takeIn(bytes)", bytes);
+/**
+ * Shows newer bytes of the mounted document in place. Rejects when the page can't, or has unsaved edits.
+ * `agentSince` is when the agent began, if it alone has changed the file.
+ */
+export async function takeInAt(
+  page: ShellPage,
+  bytes: Uint8Array,
+  agentSince?: number,
+): Promise<void> {
+  const script = `(bytes) => __kyrViewerService.takeIn(bytes, ${agentSince})`;
+  const taking = page.runScript(script, bytes);
   await limited(taking, "taking in a newer version of the document");
 }
 

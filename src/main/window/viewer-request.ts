@@ -34,6 +34,8 @@ export interface ViewerOpenRequest {
    * revision of the file that the slot then has, which changes with each save.
    */
   onHeld?: ((sourceId: string) => BaseRevision) | undefined;
+  /** When the agent began that alone has made `revision` of that one; undefined if others took part. */
+  agentSince?: ((from: DiskRevision | undefined) => number | undefined) | undefined;
   /** Called when the person works on the document, with whether their changes are tracked. */
   onReviewed?: (isReviewed: boolean) => void;
   /** Called when the view's crash has emptied the slot, with the page that it showed. */

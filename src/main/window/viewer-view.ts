@@ -351,7 +351,7 @@ export class ViewerView {
   async #takeIn(request: ViewerOpenRequest): Promise<void> {
     const page = this.#surface?.mountedPage;
     if (!page) throw new Error(`the viewer of ${request.subpath} is gone`);
-    await takeInAt(page, request.bytes);
+    await takeInAt(page, request.bytes, request.agentSince?.(this.#shown?.base?.revision));
     if (this.#shown && this.shows(request.mountKey))
       this.#shown.base = request.onHeld?.(this.source.id);
   }

@@ -19,13 +19,13 @@ const LOOK_MS = 500;
 export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRevision | null> {
   const viewer = onScreen.get()?.viewer;
   if (viewer?.live && viewer.applyDiskBytes) {
-    const { bytes, revision } = await desktop().openDocumentBytes(
+    const { bytes, revision, agentSince } = await desktop().openDocumentBytes(
       document.agentId,
       document.docPath,
     );
     if (onScreen.get()?.viewer !== viewer) return null;
     if (viewer.live.isDirty()) return revision;
-    if (await viewer.applyDiskBytes(bytes)) return null;
+    if (await viewer.applyDiskBytes(bytes, agentSince)) return null;
   }
   if (!viewer && (await takeInNatively(document))) return null;
   let page = viewer ? null : await nativePage();

@@ -21,6 +21,7 @@ export const LIVE_DOCUMENT_RPC_METHOD = {
   evaluate: "evaluate",
   readBytes: "readBytes",
   replaceText: "replaceText",
+  noteWrite: "noteWrite",
   save: "save",
   pdfSnapshot: "pdfSnapshot",
   pdfSave: "pdfSave",
@@ -129,6 +130,14 @@ export interface PassageReplacement {
   count: number;
 }
 
+/** A version of a file that an agent writes, as the lower-case SHA-256 of its bytes, and the one that it changes. */
+export interface AgentWrite {
+  from: string;
+  to: string;
+  /** When the agent began the turn in which it writes, in milliseconds since 1970. */
+  agentSince: number;
+}
+
 /** Every method of the socket, with its parameters and its result. */
 export interface LiveDocumentCalls {
   /** With a token, the pages that other jobs' agents wrote are left out. */
@@ -142,6 +151,8 @@ export interface LiveDocumentCalls {
       timeoutMs?: number;
       /** The name for tracked changes, unless the app has one of its own. */
       author?: string;
+      /** When the agent began its turn, in milliseconds since 1970. */
+      agentSince?: number;
     };
     result: JsonValue | undefined;
   };
@@ -152,9 +163,14 @@ export interface LiveDocumentCalls {
    * Null: this document has to be changed in its file.
    */
   replaceText: {
-    params: { sessionId: string } & PassageReplacement;
+    params: { sessionId: string; agentSince?: number } & PassageReplacement;
     result: boolean | null;
   };
+  /**
+   * Announces a change of a file, before it is written. An editor that has the file open can then undo it, while
+   * it never undoes what others have written.
+   */
+  noteWrite: { params: { token: string } & AgentWrite; result: null };
   save: {
     /** An unasked save refuses a document from which everything was deleted. */
     params: { sessionId: string; isUnasked?: boolean };

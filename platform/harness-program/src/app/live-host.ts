@@ -32,6 +32,7 @@ export class LiveHost {
   readonly #token: string;
   readonly #waiting = new Map<string, Waiting>();
   #socket: Socket | undefined;
+  #agentSince = Date.now();
 
   constructor(path: string, token: string) {
     this.#path = path;
@@ -42,6 +43,15 @@ export class LiveHost {
   static from(environment: Environment): LiveHost | undefined {
     const path = environment[LIVE_HOST_ENV];
     return path ? new LiveHost(path, environment[LIVE_CALLER_ENV] ?? "") : undefined;
+  }
+
+  /** When the agent's turn began, in milliseconds since 1970. */
+  get agentSince(): number {
+    return this.#agentSince;
+  }
+
+  beginTurn(): void {
+    this.#agentSince = Date.now();
   }
 
   async call<M extends Method>(method: M, params: Params<M>): Promise<Result<M>> {

@@ -5,6 +5,8 @@ import type {
   PassageReplacement,
 } from "@kyr/agent-protocol/live-document.ts";
 import { canonicalise } from "@kyr/agent-protocol/live-document-paths.ts";
+import { sha256Hex } from "@kyr/docbundle/renditions.ts";
+import { writeAtRealPath } from "../documents/real-path-write.ts";
 import { bytesOf } from "../documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 
@@ -61,10 +63,30 @@ export class OpenDocuments {
     if (!open || open.capabilities.includes("operate-in-place")) return null;
     const { sessionId } = open;
     // The document may just have left its editor, so it is looked for again.
-    const replacing = this.#host!.call("replaceText", { sessionId, ...replacement });
+    const { agentSince } = this.#host!;
+    const replacing = this.#host!.call("replaceText", { sessionId, agentSince, ...replacement });
     const isReplaced = await replacing.catch(() => false);
     if (isReplaced) await this.saveChange(path, sessionId);
     return isReplaced;
+  }
+
+  /**
+   * Writes a file that no editor shows, or none that can make the change; see `writeAtRealPath`. The app is told
+   * first, so that the person can undo the change once an editor has taken it in.
+   */
+  async write(path: string, data: Uint8Array | string, digest: string | null): Promise<void> {
+    if (this.#host && digest !== null) {
+      const { agentSince } = this.#host;
+      const noting = this.#host.callAsJob("noteWrite", {
+        from: digest,
+        to: sha256Hex(data),
+        agentSince,
+      });
+      await noting.catch((error) => {
+        console.error(`The app did not learn of a change: ${describeError(error)}`);
+      });
+    }
+    await writeAtRealPath(path, data, digest);
   }
 
   /** The bytes as the person sees them now, saved or not. */

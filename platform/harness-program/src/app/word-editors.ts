@@ -17,6 +17,7 @@ export function wordEditors(host: LiveHost, openDocuments: OpenDocuments): LiveD
       host.call("evaluate", {
         sessionId,
         source,
+        agentSince: host.agentSince,
         ...(arg !== undefined && { arg: arg as JsonValue }),
         ...(author && { author }),
       }),

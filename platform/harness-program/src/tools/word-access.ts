@@ -10,7 +10,6 @@ import { linkAdvice } from "../documents/citation-target.ts";
 import type { FoundFile } from "../documents/folder-walk.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
-import { writeAtRealPath } from "../documents/real-path-write.ts";
 import type { WordOutcome, WordRequest, WordThreads } from "./word-thread.ts";
 import type { WORD_WORK } from "./word-work.ts";
 
@@ -161,7 +160,7 @@ export class WordAccess {
       return `${file.name} is unchanged.`;
     } else {
       beginChange();
-      await writeAtRealPath(file.path, changed.bytes, changed.digest);
+      await openDocuments.write(file.path, changed.bytes, changed.digest);
     }
     // Indexed anew, so that the changed blocks can be cited.
     await library.read(file).catch((error) => {

@@ -11,7 +11,6 @@ import type { Permissions } from "../app/permissions.ts";
 import { linkAdvice } from "../documents/citation-target.ts";
 import type { FoundFile } from "../documents/folder-walk.ts";
 import type { JobFiles } from "../documents/job-files.ts";
-import { writeAtRealPath } from "../documents/real-path-write.ts";
 import { MAX_TEXT_BYTES } from "../documents/text-document.ts";
 import type { KnownTexts } from "./known-texts.ts";
 import { bool, obj, opt, str } from "./parameters.ts";
@@ -65,7 +64,7 @@ export function writeTools(
         existing && tries < MOST_TRIES ? await openDocuments.replaceText(path, replacement) : null;
       if (isMade) return;
       if (isMade === null) {
-        return writeAtRealPath(path, text, existing && sha256Hex(existing));
+        return openDocuments.write(path, text, existing && sha256Hex(existing));
       }
       await pause(BREAK_MS, undefined, { signal });
     }
