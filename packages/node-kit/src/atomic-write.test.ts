@@ -1,11 +1,12 @@
 import { execFile } from "node:child_process";
+import { readdirSync } from "node:fs";
 import { chmod, chown, mkdir, readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { runWithOrdinaryRights } from "@kyr/test-kit/ordinary-rights.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
-import { atomicWrite } from "./atomic-write.ts";
+import { atomicWrite, readForUpdate } from "./atomic-write.ts";
 
 const permissions = async (path: string) => (await stat(path)).mode & 0o777;
 
@@ -41,6 +42,20 @@ test("a failed replacement leaves the old content, and what was written beside i
   expect(await readdir(path)).toEqual(["inner"]);
   const left = (await readdir(folder)).filter((name) => /^taken\.[0-9a-f-]{36}\.tmp$/.test(name));
   expect(left).toHaveLength(1);
+});
+
+test("what an end of the process would leave of a save is hidden", async () => {
+  const folder = temporaryFolder();
+  await writeFile(join(folder, "plan.md"), "old");
+  const file = await readForUpdate(join(folder, "plan.md"));
+  let names: string[] = [];
+  const isWanted = () => {
+    names = readdirSync(folder);
+    return true;
+  };
+  expect(await file.replace("new", { isWanted })).toBe(true);
+  expect(names).toHaveLength(2);
+  expect(names.filter((name) => !name.startsWith("."))).toEqual(["plan.md"]);
 });
 
 /** Only the superuser can make files of a group that the person isn't in. */

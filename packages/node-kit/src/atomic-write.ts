@@ -91,7 +91,8 @@ export async function readForUpdate(path: string): Promise<FileForUpdate> {
     bytes,
     async replace(data, { isWanted = () => true, beforeOverwriting } = {}) {
       const mayReplace = () => isWanted() && stampOf(real) === stamp;
-      const temporary = temporaryBeside(real);
+      // Hidden, because it stays if the process ends now.
+      const temporary = join(dirname(real), `.${randomUUID()}.tmp`);
       try {
         await writeBeside(real, data, temporary);
         if (!mayReplace()) return false;

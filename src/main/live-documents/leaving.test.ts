@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { UnsavedChangesAnswer } from "@kyr/desktop-protocol/results.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -23,13 +24,15 @@ async function editing(...answers: UnsavedChangesAnswer[]) {
     ...setup,
     file,
     leave: async () => (await setup.leaving.settle({ mayAsk: true })).status,
-    problems: () => askAboutUnsavedChanges.mock.calls.map(([, problem]) => problem),
+    problems: () =>
+      askAboutUnsavedChanges.mock.calls.map(([, problem]) => problem?.replace(setup.path("/"), "")),
     read: () => readFileSync(file, "utf8"),
   };
 }
 
 const CHANGED = "a.md has changed on disk. Saving replaces that version.";
-const GONE = "a.md can't be saved (it was deleted or moved).";
+const GONE = "a.md was deleted or moved. Saving writes it anew as a.md.";
+const LOST = "a.md can't be saved (it was deleted or moved).";
 const PROTECTED =
   "a.md can't be saved (it is read-only). Saving puts a copy with your edits beside it.";
 const EMPTIED = 'a.md is empty. "Save" empties its file too, "Discard" keeps what the file has.';
@@ -90,7 +93,7 @@ test("edits of a read-only file are saved in a copy beside it", async () => {
 
 test.for<[string, string, string, string]>([
   ["read-only", "EROFS", PROTECTED, "a.md can't be saved (it is read-only)."],
-  ["gone, as when a stick is pulled out", "ENOENT", GONE, GONE],
+  ["gone, as when a stick is pulled out", "ENOENT", GONE, LOST],
 ])(
   "edits are saved in the home folder when the document's is %s",
   async ([, code, first, second]) => {
@@ -104,6 +107,14 @@ test.for<[string, string, string, string]>([
     expect([app.read(), copy]).toEqual(["old", "mine"]);
   },
 );
+
+test("the view of a document that was written anew has that version, and so notices an older one", async () => {
+  const app = await editing("save");
+  const base = app.services.diskRevisions.latest(app.ui.source.id)!;
+  remove(app.file);
+  expect(await app.leave()).toBe("settled");
+  expect(base.revision).toBe(revisionOf(Buffer.from("mine")));
+});
 
 test("a deleted file that is back before the answer is saved like any other", async () => {
   const app = await editing("save");

@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { basename, dirname, join, normalize } from "node:path";
+import { basename, dirname, join, normalize, resolve } from "node:path";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import { canonicalise, revisionOf } from "@kyr/agent-protocol/live-document-paths.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
@@ -208,7 +208,11 @@ async function settleMount(
       } else if (isProtected) {
         save = () => saveCopy(host, mount);
         problem += " Saving puts a copy with your edits beside it.";
-      } else save = () => recreate(host, mount);
+      } else {
+        const path = resolve(await host.workspaceRootFor(mount.announcement.agentId), docPath);
+        save = () => recreate(host, mount);
+        problem = `${basename(docPath)} was deleted or moved. Saving writes it anew as ${path}.`;
+      }
       isFolderTried = true;
     }
   }
@@ -241,7 +245,10 @@ async function recreate(host: LeavingServices, mount: Mount): Promise<SaveResult
   if (edits.areGivenUp()) throw new EditsGivenUpError(docPath);
   const isBack = (await unlessCode(createFile(path, bytes), "EEXIST")) === null;
   if (isBack) return saveMount(host, mount);
-  host.diskRevisions.record(await canonicalise(path), mount.source.id, revisionOf(bytes));
+  const key = await canonicalise(path);
+  const { id } = mount.source;
+  // The base that the document's view holds, too, and compares the file with when it is shown again.
+  host.diskRevisions.advance(key, id, host.diskRevisions.base(key, id), revisionOf(bytes));
   await mount.source.request({ id: newId(), op: "markSaved", version });
   edits.noteSaved(version);
   return { status: "saved" };

@@ -51,7 +51,8 @@ test("no way of leaving the window drops edits that can't be saved without askin
   await typeAtEnd(" More.");
   await staysAfter(close, "notes.md can't be saved (it is read-only).");
   remove("notes.md");
-  await staysAfter(close, "notes.md can't be saved (it was deleted or moved).");
+  const anew = `notes.md was deleted or moved. Saving writes it anew as ${work.pathOf("notes.md")}.`;
+  await staysAfter(close, anew);
   expect(await editor.textContent()).toBe("Owls. Mine. More.");
 
   // Nobody can answer a signal, so the edits are kept and the next start says where.

@@ -53,7 +53,16 @@ test("an empty folder has no groups and complete counts", async () => {
 
 test("documents come before other files, and stacks show their nearest documents", async () => {
   const root = folderWith(
-    ...["a.txt", "Z.PDF", "b.docx", ".hidden.pdf", "node_modules/x.pdf", ".git/x.pdf", "empty/"],
+    ...[
+      "a.txt",
+      "Z.PDF",
+      "b.docx",
+      ".hidden.pdf",
+      "~$b.docx",
+      "node_modules/x.pdf",
+      ".git/x.pdf",
+      "empty/",
+    ],
     ...["deals/a/deep.pdf", "deals/a/more.pdf", "deals/z.pdf", "deals/Y.png", "deals/note.md"],
     ...["linked.pdf -> Z.PDF", "gone.pdf -> nothing", "round.pdf -> round.pdf", "up -> ."],
     "deals/loop -> ..",

@@ -143,7 +143,10 @@ export function hasInFileRevisionHistory(kind: ViewerKind): boolean {
   return kind === "pdf";
 }
 
-/** Whether a file or folder with this name shows neither on a desk nor in a search. */
+/**
+ * Whether a file or folder with this name shows neither on a desk nor in a search. Word processors put a file with
+ * "~$" before the name of each document that is open in them.
+ */
 export function isHiddenName(name: string): boolean {
-  return name.startsWith(".") || name === "node_modules";
+  return name.startsWith(".") || name.startsWith("~$") || name === "node_modules";
 }
