@@ -133,6 +133,30 @@ test("the dirty check fails with its page, unless the document went away meanwhi
   expect(await services.attentionOnScreen()).toEqual({ tool: "typing" });
 });
 
+test("a version of a file is an agent's only if agents alone have led to it", async () => {
+  const { client, call, services } = await startTestHost();
+  const [old, first, second, theirs, third] = ["0", "1", "2", "3", "4"].map((digit) =>
+    digit.repeat(64),
+  );
+  for (const [from, to, agentSince] of [
+    [old!, first!, 10],
+    [first!, second!, 20],
+    [theirs!, third!, 30],
+  ] as const) {
+    await client.callAsJob("noteWrite", { from, to, agentSince });
+  }
+  const since = (to: string) => services.diskRevisions.agentSince(old, to);
+  expect([first, second, theirs, third].map((each) => since(each!))).toEqual([
+    10,
+    10,
+    undefined,
+    undefined,
+  ]);
+  await expect(call("noteWrite", { from: old, to: theirs, token: "stale" })).rejects.toThrow(
+    "token",
+  );
+});
+
 test("a page that an agent wrote speaks for a document to its own job only", async () => {
   const { viewer, sources, context, root, open, client, call, path } = await startTestHost({
     "a.pdf": "%PDF-",
