@@ -66,6 +66,8 @@ export interface View {
   textSelection(): TextSelection | null;
   selectedAnnotation(): SelectedAnnotation | null;
   finishInput(): Promise<void>;
+  /** The view keeps the buffer. */
+  takeIn(document: ArrayBuffer): Promise<boolean>;
   export(): Promise<Uint8Array>;
   /** Loads the script operations, which most viewers never need. */
   scriptOperations(): Promise<ScriptOperations>;

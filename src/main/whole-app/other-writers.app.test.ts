@@ -61,3 +61,20 @@ test("a PDF that another program writes stays on screen while the caret is in it
   await (await pdfViewer(person)).getByText("Section 1").click();
   await expect.poll(async () => (await surname()).inputValue()).toBe("");
 });
+
+test("what others enter in a PDF shows though the caret is in a field, and it stays there", async () => {
+  const form = await alteredLease(addForm);
+  const { person, write, bytesOf } = await workOn({ "lease.pdf": form });
+  const field = async (name: string) => (await pdfViewer(person)).locator(`[name="${name}"]`);
+  await (await field("surname")).click();
+  const filled = unopened(form);
+  await filled.setFields({ agree: true });
+  write("lease.pdf", filled.export());
+  await expect.poll(async () => (await field("agree")).isChecked(), { timeout: 15_000 }).toBe(true);
+  await person.app.window.keyboard.type("Berg");
+  const values = async () => {
+    const fields = await unopened(new Uint8Array(bytesOf("lease.pdf"))).listFields();
+    return fields.slice(0, 2).map(({ value }) => value);
+  };
+  await expect.poll(values).toEqual(["Berg", true]);
+});

@@ -95,7 +95,7 @@ async function bringUpToDate(
     left.base = { revision };
     return true;
   } catch {
-    // A PDF is mounted afresh, at the page where it was left.
+    // A PDF that was written anew is mounted afresh, at the page where it was left.
     return false;
   }
 }

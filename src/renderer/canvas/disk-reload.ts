@@ -1,4 +1,4 @@
-import { isViewOnlyFormat, resolveViewerKind } from "@kyr/agent-protocol/documents.ts";
+import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
@@ -7,6 +7,7 @@ import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
 import { withReload } from "./canvas.ts";
 import { topMountKey, updateCanvas } from "./canvas-store.ts";
+import { recordMount } from "./document-reads.ts";
 import { CANVAS_SLOT, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
 const LOOK_MS = 500;
@@ -39,6 +40,7 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
     // One call waits for all changes.
     if ((onScreen.get()?.runningTakeIns ?? 0) > 1) return null;
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    if (loadedDocument() === document && (await takeInNatively(document))) return null;
     page = await nativePage();
     if (loadedDocument() !== document) return null;
   }
@@ -46,16 +48,18 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
   return null;
 }
 
-/** Shows the new content in the Word editor on screen, which keeps the keyboard and the caret. */
-async function takeInNatively({ agentId, docPath, docKind }: MountedDocument): Promise<boolean> {
+/** Shows the new content in the native viewer on screen, which keeps the keyboard and the caret. */
+async function takeInNatively({ agentId, docPath }: MountedDocument): Promise<boolean> {
   const mountKey = topMountKey.get();
-  const isWord = resolveViewerKind(docPath, docKind) === "inkwright" && !isViewOnlyFormat(docPath);
-  if (!isWord || mountKey === undefined) return false;
+  if (isViewOnlyFormat(docPath) || mountKey === undefined) return false;
   try {
-    await desktop().mountViewerDocument(CANVAS_SLOT, agentId, docPath, mountKey);
+    const request = [CANVAS_SLOT, agentId, docPath, mountKey] as const;
+    const { resumed: _, ...report } = await desktop().mountViewerDocument(...request);
+    recordMount(agentId, { docPath }, report);
     return true;
   } catch (error) {
-    console.warn("[renderer] a Word file is loaded afresh:", error);
+    // Somebody is at work in it, or the file was written anew.
+    console.debug("[renderer] a document can't be changed in place:", error);
     return false;
   }
 }

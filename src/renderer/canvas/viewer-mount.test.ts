@@ -43,6 +43,13 @@ function viewing(docPaths: string[], script: DesktopScript = {}) {
   }).desktop;
 }
 
+/** Changes the file of the document on top in such a way that its viewer can't take it in. */
+function rewriteOnDisk(desktop: ReturnType<typeof viewing>): void {
+  desktop.mountViewerDocument.mockRejectedValueOnce(new Error("written anew"));
+  desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
+  desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+}
+
 /** Mounts the document on top, as the viewport does. */
 function mountTop(slot = 0) {
   const { docPath, version } = topDocument.get()!;
@@ -89,8 +96,7 @@ test("the agent learns that a document which could not be opened can't be edited
 test("a historical version is not followed on disk, cited, resumed or called editable", async () => {
   const desktop = viewing(["a.pdf"]);
   await mountTop();
-  desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
-  desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+  rewriteOnDisk(desktop);
   await expect.poll(topMountKey.get).toBe("job a.pdf#1");
   selectVersion(3);
   await expect.poll(topMountKey.get).toBe("job a.pdf@v3#1");
@@ -103,15 +109,25 @@ test("a historical version is not followed on disk, cited, resumed or called edi
   expect(announcedContext(JOB)).not.toHaveProperty("editable");
 });
 
-test("a PDF that changed on disk is mounted again at its page, once", async () => {
+test("a PDF to which others have appended is changed in place, and its new version is known", async () => {
   const desktop = viewing(["a.pdf"]);
   await mountTop();
+  desktop.mountViewerDocument.mockResolvedValueOnce({ known: true, version: 5 });
   desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
   desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+  await expect.poll(() => topDocument.get()?.mount).toEqual({ known: true, version: 5 });
+  expect(topMountKey.get()).toBe("job a.pdf");
+});
+
+test("a PDF that was written anew on disk is mounted again at its page, once", async () => {
+  const desktop = viewing(["a.pdf"]);
+  await mountTop();
+  rewriteOnDisk(desktop);
   await expect.poll(topMountKey.get).toBe("job a.pdf#1");
   await mountTop();
   await mountTop();
   expect(desktop.mountViewerDocument.mock.calls.map((call) => call[5])).toEqual([
+    undefined,
     undefined,
     7,
     undefined,

@@ -52,6 +52,12 @@ export class RevisionWriter {
     return this.#places.get(key)?.id;
   }
 
+  /** Whether this file is the one held here, with more behind it. */
+  isContinuedBy(bytes: Uint8Array): boolean {
+    const { length } = this.#bytes;
+    return bytes.length > length && this.#bytes.every((byte, at) => byte === bytes[at]);
+  }
+
   /** Returns the file, which later writes will keep as their prefix. */
   export(): Uint8Array {
     this.#exportedLength = this.#bytes.length;

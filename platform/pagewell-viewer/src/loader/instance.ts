@@ -78,6 +78,13 @@ export function createInstance(
     /** Resolves when every edit that the person has asked for is made and reported. */
     finishInput: () => fromFrame(unloaded, () => view.finishInput()),
 
+    /**
+     * Shows a newer version of the file in place, where others have only appended to it. Resolves to false, and
+     * changes nothing, if they have done more, or the person is at work or has edits that were not exported.
+     */
+    takeIn: (document: Uint8Array): Promise<boolean> =>
+      fromFrame(unloaded, () => view.takeIn(new Uint8Array(document).buffer)),
+
     /** The whole file. Every export is incremental: the previous one plus at most one revision. */
     exportPDF: async (_options?: { incremental: true }): Promise<ArrayBuffer> =>
       new Uint8Array(await fromFrame(unloaded, () => view.export())).buffer,

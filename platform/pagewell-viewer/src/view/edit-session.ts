@@ -1,5 +1,5 @@
 import type { OpenPdf } from "../edits/documents.ts";
-import type { Place } from "../edits/incremental-write.ts";
+import type { Place, Written } from "../edits/incremental-write.ts";
 import { RevisionWriter } from "../edits/revision-writer.ts";
 import type { ChangeEvent, ScriptTarget } from "../edits/script-operations.ts";
 import type { Snapshot } from "../edits/snapshot.ts";
@@ -92,6 +92,22 @@ export class EditSession implements ScriptTarget {
     this.change(event, plan);
 
   /**
+   * Goes on with a newer version of the file, to which others have only appended. Resolves to false, and changes
+   * nothing, if they have done more, or the person is at work or has edits that are in no file.
+   */
+  takeIn(bytes: Uint8Array): Promise<boolean> {
+    return this.#enqueue(async () => {
+      const { nextInput } = this.#pauses;
+      await this.#writePendingEdits();
+      if (!this.#pauses.isPause || !this.#writer.isContinuedBy(bytes)) return false;
+      const newer = { bytes, places: new Map() };
+      const isShown = await this.#show(newer, nextInput, () => this.#pauses.isPause);
+      if (isShown) this.#writer.export();
+      return isShown;
+    });
+  }
+
+  /**
    * pdf.js has editors only on drawn pages, so the change goes into the file, which then replaces the
    * shown document. Resolves to undefined, without a change, if the person goes on working meanwhile.
    */
@@ -102,18 +118,32 @@ export class EditSession implements ScriptTarget {
     const { nextInput } = this.#pauses;
     await this.#writePendingEdits();
     const revision = await this.#writer.prepare(await this.#writer.read(plan));
-    const { open, pages, emit } = this.#parts;
+    const { emit } = this.#parts;
+    const isShown = await this.#show(revision, nextInput, mayReplace, () => emit(event));
+    return isShown ? revision.places : undefined;
+  }
+
+  /** Puts a later revision in the place of the shown one, unless the person goes on working meanwhile. */
+  async #show(
+    revision: Written,
+    nextInput: AbortSignal,
+    mayReplace: () => boolean,
+    onShown = () => {},
+  ): Promise<boolean> {
+    const { open, pages } = this.#parts;
     const previous = pages.document;
     const next = await open(new Uint8Array(revision.bytes));
     const putCaretBack = noteLeftCaret(this.tools, (key) => this.#writer.idOf(key));
-    const isReplaced = await pages.replace(next, nextInput, mayReplace);
+    const isSameLength = next.numPages === previous.numPages;
+    const isReplaced = isSameLength && (await pages.replace(next, nextInput, mayReplace));
     if (isReplaced) {
       this.#writer.rebase(revision);
-      if (putCaretBack) this.#pauses.onReturn(putCaretBack);
-      emit(event);
+      if (document.hasFocus()) putCaretBack?.();
+      else if (putCaretBack) this.#pauses.onReturn(putCaretBack);
+      onShown();
     }
     await (isReplaced ? previous : next).loadingTask.destroy();
-    return isReplaced ? revision.places : undefined;
+    return isReplaced;
   }
 
   #assertMayChange(event: ChangeEvent): void {

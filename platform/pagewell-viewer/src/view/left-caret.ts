@@ -2,16 +2,15 @@ import { snapshotKey } from "../edits/snapshot.ts";
 import type { Tools } from "./tools.ts";
 
 /**
- * Notes where somebody was typing who has gone to another window; undefined while they are here. The
- * result puts the caret back there in a newer version of the document. `idOf` names the annotation as
- * which a text was saved.
+ * Notes the field that has the caret, or the text in which somebody was typing who has gone to another window. The
+ * result puts the caret back there in a newer version of the document. `idOf` names the annotation as which a text
+ * was saved.
  */
 export function noteLeftCaret(
   tools: Tools,
   idOf: (key: string) => string | undefined,
 ): (() => void) | undefined {
-  if (document.hasFocus()) return undefined;
-  const typed = tools.typedText;
+  const typed = document.hasFocus() ? undefined : tools.typedText;
   if (typed) {
     const { pageIndex, x, y, contentDiv, annotationElementId } = typed;
     const id = idOf(snapshotKey(typed.id, annotationElementId)) ?? annotationElementId;

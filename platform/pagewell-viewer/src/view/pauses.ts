@@ -16,6 +16,8 @@ export class Pauses {
   #nextInput = new AbortController();
   #lastInput = Number.NEGATIVE_INFINITY;
   #isPressed = false;
+  /** Whether anything was entered in the place that has the focus. */
+  #hasEntry = false;
 
   constructor() {
     const follow = (types: string[], listener: (event: Event) => void) => {
@@ -25,6 +27,9 @@ export class Pauses {
       this.#nextInput.abort();
       this.#nextInput = new AbortController();
       this.#lastInput = performance.now();
+    });
+    follow(["focusin", "input"], ({ type }) => {
+      this.#hasEntry = type === "input";
     });
     follow(["pointerdown", "pointermove", "pointerup", "pointercancel"], (event) => {
       this.#isPressed = (event as PointerEvent).buttons > 0;
@@ -48,8 +53,15 @@ export class Pauses {
       this.#isPressed ||
       performance.now() - this.#lastInput < LONGEST_BREAK_MS ||
       document.querySelector("dialog[open]") ||
-      (document.hasFocus() && document.activeElement?.matches(TYPING_PLACE))
+      (document.hasFocus() && this.#isTyping)
     );
+  }
+
+  /** After Tab, the caret is always in a field. That alone is no work, and the caret can be put back there. */
+  get #isTyping(): boolean {
+    const place = document.activeElement;
+    const isField = place instanceof HTMLElement && place.dataset.elementId !== undefined;
+    return Boolean(place?.matches(TYPING_PLACE)) && (this.#hasEntry || !isField);
   }
 
   /** Resolves in the next pause. Throws when none has come by the deadline (`performance.now`). */

@@ -141,6 +141,12 @@ function viewOf({ pages, state, place, edits, tools, scriptOperations }: Parts):
     textSelection: () => textSelection(pages),
     selectedAnnotation: () => tools.selectedAnnotation(),
     finishInput: () => edits.finishInput(),
+    async takeIn(buffer) {
+      const bytes = new Uint8Array(buffer);
+      if (!(await edits.takeIn(bytes))) return false;
+      edits.protection.restrict(await restrictionOf(bytes, pages.document));
+      return true;
+    },
     export: () => edits.export(),
     scriptOperations,
   };

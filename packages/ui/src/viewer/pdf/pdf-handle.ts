@@ -24,7 +24,7 @@ export function finishMount(
   unload: () => void,
 ): ViewerHandle {
   if (readOnly) instance.setViewState((state) => state.set("readOnly", true));
-  const { live, onEdited, detach } = liveDocumentOps(instance);
+  const { live, onEdited, takeIn, detach } = liveDocumentOps(instance);
   const releasePlace = keepPlaceAcrossSidebar(instance);
   const citations = new PdfCitations(instance, sdk);
   let disposed = false;
@@ -55,11 +55,17 @@ export function finishMount(
     },
     sampleAttention: async () => (disposed ? null : samplePdfAttention(instance).catch(() => null)),
     showCitation: (target) => citations.show(target),
-    isInUse: () =>
-      instance.untilPause(0).then(
+    applyDiskBytes: takeIn,
+    async isInUse() {
+      const { contentDocument } = instance;
+      // The next viewer would not get the keyboard, so that an entry would land elsewhere.
+      const isInField = contentDocument.activeElement?.matches("[data-element-id]") === true;
+      if (isInField && contentDocument.hasFocus()) return true;
+      return instance.untilPause(0).then(
         () => false,
         () => true,
-      ),
+      );
+    },
     destroy() {
       if (disposed) return;
       disposed = true;

@@ -33,6 +33,14 @@ export function liveDocumentOps(instance: PagewellInstance) {
   );
   return {
     live: { ...live, finishTyping: () => instance.finishInput() },
+    /** Shows a newer version from disk, if possible. That is no edit, but one that is made meanwhile counts. */
+    async takeIn(bytes: Uint8Array): Promise<boolean> {
+      const before = changes;
+      if (live.isDirty() || !(await instance.takeIn(bytes))) return false;
+      changes += 1;
+      if (changes === before + 1) live.noteLoaded();
+      return true;
+    },
     /** Returns a function that removes the listener. */
     onEdited(listener: () => void): () => void {
       listeners.add(listener);

@@ -40,6 +40,11 @@ export interface PagewellInstance {
   setViewState(update: (state: PagewellViewState) => PagewellViewState): void;
   /** Resolves when every edit that the person has asked for is made and reported. */
   finishInput(): Promise<void>;
+  /**
+   * Shows a newer version of the file in place, where others have only appended to it. Resolves to false, and
+   * changes nothing, if they have done more, or the person is at work or has unsaved edits.
+   */
+  takeIn(document: Uint8Array): Promise<boolean>;
   /** The whole file, with the changes appended as an incremental update. */
   exportPDF(options: { incremental: true }): Promise<ArrayBuffer>;
   addEventListener(name: string, listener: (...values: never[]) => void): void;
