@@ -34,8 +34,7 @@ class Writer {
     return this.state.doc.toString();
   }
 
-  edit(from: number, to: number, insert: string): void {
-    const userEvent = insert === "" ? "delete" : "input.type";
+  edit(from: number, to: number, insert: string, userEvent = insert ? "input.type" : "delete") {
     this.#update({ changes: { from, to, insert }, userEvent });
   }
 
@@ -83,6 +82,18 @@ test("what the person writes while the agent works is undone first, then what th
     writer.press(redo).split(" ").toSorted().join(" "),
   );
   expect(redone.at(-1)).toBe(" agent1 agent2 mine1 mine2 old theirs");
+});
+
+test("a word that an input method composes is one step, and others' words aren't part of it", () => {
+  const writer = new Writer("");
+  const compose = (from: number, to: number, insert: string, event = "input.type.compose") =>
+    writer.edit(from, to, insert, event);
+  compose(0, 0, "n", "input.type.compose.start");
+  compose(0, 1, "に");
+  compose(0, 1, "日本");
+  writer.takeIn("日本 theirs");
+  compose(2, 2, "語");
+  expect([writer.press(undo), writer.press(undo)]).toEqual(["日本 theirs", " theirs"]);
 });
 
 test("a step of which others have left nothing is passed over", () => {

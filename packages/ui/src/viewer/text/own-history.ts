@@ -126,35 +126,45 @@ function withAgentsChange(
   return [...(later.length > 0 ? withTextLeft(earlier, text) : earlier), step, ...later];
 }
 
-function withOwnChange({ done, isOpen }: History, transaction: Transaction): History {
-  const { startState, newSelection, newDoc } = transaction;
+function withOwnChange(history: History, transaction: Transaction): History {
+  const { startState, newSelection } = transaction;
+  const { done } = history;
   const back = transaction.changes.invert(startState.doc);
   const time = transaction.annotation(Transaction.time)!;
-  // Joined with what was typed right before, a deleted word would only come back when that goes.
-  const isAlone = transaction.isUserEvent("delete") && startState.doc.length - newDoc.length > 1;
+  const isOpen = !isLongDeletion(transaction);
   const last = done.at(-1);
-  if (
-    isOpen &&
-    !isAlone &&
-    last?.own &&
-    isSameBurst(last.back, transaction, time - last.own.time)
-  ) {
+  if (last?.own && isSameStep(history, transaction, last.back, time - last.own.time)) {
     const own = { time, selections: [last.own.selections[0], newSelection] as const };
     return { done: done.with(-1, { back: back.compose(last.back), own }), undone: [], isOpen };
   }
   const own = { time, selections: [startState.selection, newSelection] as const };
-  return { done: [...done.slice(1 - MOST_STEPS), { back, own }], undone: [], isOpen: !isAlone };
+  return { done: [...done.slice(1 - MOST_STEPS), { back, own }], undone: [], isOpen };
+}
+
+/** Joined with what was typed right before, a deleted word would only come back when that goes. */
+function isLongDeletion(transaction: Transaction): boolean {
+  const { startState, newDoc } = transaction;
+  return transaction.isUserEvent("delete") && startState.doc.length - newDoc.length > 1;
 }
 
 /** Whether a change goes on with the typing, or deleting, that the last step has begun. */
-function isSameBurst(back: ChangeSet, transaction: Transaction, pause: number): boolean {
-  if (transaction.isUserEvent("input.type.compose")) return true;
+function isSameStep(
+  { done, isOpen }: History,
+  transaction: Transaction,
+  back: ChangeSet,
+  pause: number,
+): boolean {
+  // An input method moves the selection while it composes a word.
+  if (transaction.annotation(Transaction.userEvent) === "input.type.compose") {
+    return !done.at(-1)?.left;
+  }
   const isTyping = transaction.isUserEvent("input.type") || transaction.isUserEvent("delete");
+  if (!isOpen || !isTyping || isLongDeletion(transaction) || pause >= BURST_GAP_MS) return false;
   let isBeside = false;
   back.iterChangedRanges((from, to) => {
     isBeside ||= transaction.changes.touchesRange(from, to) !== false;
   });
-  return isTyping && pause < BURST_GAP_MS && isBeside;
+  return isBeside;
 }
 
 /** Takes back the last change of which something is left. */
