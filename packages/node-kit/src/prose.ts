@@ -80,13 +80,15 @@ const ORDINAL_NOUNS_OF: Partial<Record<Language, ReadonlySet<string>>> = {
 
 /** Words that follow an amount. Those in small letters need no mention. */
 const UNITS =
-  /^(?:\p{Sc}|[%‰°]|(?:EUR|USD|CHF|GBP|PLN|CZK|DKK|SEK|NOK|HUF|JPY|CNY|Kč|Euros?|Franken|Prozent|Promille|Cent|Mio|Mrd|Tsd|Millionen|Milliarden|Tage?n?|Wochen?|Monaten?|Jahren?|Stunden?|Minuten|Uhr|Meter|Liter|Kilogramm|Tonnen|Stück|Quadratmeter)(?!\p{L}))/u;
+  /^(?:\p{Sc}|[%‰]|°\s?[CF](?!\p{L})|(?:EUR|USD|CHF|GBP|PLN|CZK|DKK|SEK|NOK|HUF|JPY|CNY|Kč|Euros?|Franken|Prozent|Promille|Cent|Mio|Mrd|Tsd|Millionen|Milliarden|Tage?n?|Wochen?|Monaten?|Jahren?|Stunden?|Minuten|Uhr|Meter|Liter|Kilogramm|Tonnen|Stück|Quadratmeter)(?!\p{L}))/u;
 
 /** The source of a pattern for an amount after its sign, as in "+ 19 % VAT" and "- € 50". */
 export const SIGNED_FIGURE = String.raw`\s+(?:\p{Sc}|[A-Z]{3}\s)?\s?\d`;
 
 /** The bullets of lists. The last three are how word processors write theirs into PDF files. */
 export const BULLETS = "•▪‣◦·●\uf0b7\uf0a7\uf0d8";
+
+const LONGEST_HEADING = 100;
 
 /** The most characters of a text that its opening or its language is judged by. */
 const OPENING = 80;
@@ -96,7 +98,12 @@ const SAMPLE = 4000;
  * Whether a text is long or ends a sentence. Others are often titles, addresses or signature lines.
  */
 export function isRunningText(text: string): boolean {
-  return /^.{60}|\s\S+\s.*[.!?;]["'”’»)]*\s*$/su.test(text);
+  return text.length >= 60 || endsAsSentence(text);
+}
+
+/** Whether a text has a few words and ends as a sentence does. */
+function endsAsSentence(text: string): boolean {
+  return /[.!?;]["'”’»)]*\s*$/u.test(text.slice(-OPENING)) && /\s\S+\s+\S/u.test(text);
 }
 
 /** The language that most of a text's small words belong to, unless two have as many. */
@@ -108,6 +115,11 @@ export function languageOf(text: string): Language | undefined {
   }
   const [first, second] = [...counts].sort(([, one], [, other]) => other - one);
   return first && first[1] > (second?.[1] ?? 0) ? first[0] : undefined;
+}
+
+/** Whether a text is no heading, even without a full stop at its end. */
+export function isSentence(text: string): boolean {
+  return text.length > LONGEST_HEADING || endsAsSentence(text);
 }
 
 /**

@@ -279,9 +279,9 @@ describe.each(ROUTES)("%s", (route) => {
       "4 Keys",
       "Two of them",
       "5 Garden",
-      "1. Roses",
+      "1 Roses",
       "Red",
-      "2. Lawn",
+      "2 Lawn",
       "6 Pets",
     ]);
   });

@@ -22,7 +22,6 @@ const BULLET = /^( *)[-*+]\s+(.*)$/s;
 const ADDEND = new RegExp(`^\\s*[+=]${SIGNED_FIGURE}`, "u");
 const SUBTRAHEND = new RegExp(`^\\s*-${SIGNED_FIGURE}`, "u");
 const NUMBERED = /^( *)((?:\d+[.)]|\{#\d+\})\s+)(.*)$/s;
-const HEADING_NUMBER = /^(?:\{#[^{}]+\}|\d+(?:\.\d+)+\.?|\d+[.)]|\d{1,2}(?=\s+\p{Lu}))\s+/u;
 const EMPHASIS = /\*\*\*(.+?)\*\*\*|\*\*(.+?)\*\*|\*(.+?)\*/g;
 
 /** A line break within a block, as reading shows it. */
@@ -141,8 +140,7 @@ function headingOrParagraphOf(line: string, language?: Language): WrittenBlock {
   const style = HEADING_STYLES[heading[1]!.length - 1]!;
   const text = heading[2]!;
   const isProse = opensWithFigure(text, language);
-  const number = isProse ? "" : (HEADING_NUMBER.exec(text)?.[0] ?? "");
-  return { style, number, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
+  return { style, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
 }
 
 function listItemOf(line: string, language?: Language): WrittenBlock | undefined {

@@ -1,5 +1,6 @@
 import {
   ann,
+  attributed,
   deleted,
   type FixtureParts,
   inserted,
@@ -434,7 +435,7 @@ test.each<
     ["§ 3", "1 Kaucja", "2 Zwrot"],
     ["§ 2"],
   ],
-  ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["3 Kaucja", "4 Zwrot"], ["Termin"]],
+  ["listsBelowSections", "Termin", "1. Kaucja\n1. Zwrot", ["1 Kaucja", "2 Zwrot"], []],
   ["listsBelowSections", "Termin", "1) Kaucja\n2) Zwrot", ["2(1) Kaucja", "2(2) Zwrot"], []],
   [
     "headingsOfTwoLevels",
@@ -897,6 +898,20 @@ test.each<[string[], removed: string[], now: string]>([
     const paragraphs = await paragraphsOf(document);
     expect(paragraphs.map(({ text }) => text.split(" ")[0]).join("|")).toBe(now);
   }
+});
+
+test.each([
+  ["that begins a new page", paragraph([], "<w:pageBreakBefore/>")],
+  ["that a colleague proposes", paragraph([], `<w:rPr><w:ins ${attributed(ann(1))}/></w:rPr>`)],
+])("an empty paragraph %s stays when its neighbour is removed", async (_, space) => {
+  const document = await opened(
+    ["Ann", blank, "Bob", space, "Annex"].map((each) =>
+      each.startsWith("<") ? each : paragraph(each),
+    ),
+  );
+  await document.removeBlocks([await idOf(document, "Bob")]);
+  const paragraphs = await paragraphsOf(document);
+  expect(paragraphs.map(({ text }) => text)).toEqual(["Ann", "", "", "Annex"]);
 });
 
 test.each<[keyof typeof CONTRACTS, removed: string[], written: string, shown: string[]]>([

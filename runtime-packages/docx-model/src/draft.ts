@@ -46,8 +46,6 @@ export interface KnownNumber {
 /** A paragraph as somebody wrote it. */
 export interface WrittenBlock {
   style: string | null;
-  /** What a heading's text begins with if that is its number, with the white space after it. */
-  number?: string;
   /** Whether the number that it begins with belongs to its text, as in "31. März". */
   isProse?: true;
   /** Whether it seems to be a title, although it is no heading. */

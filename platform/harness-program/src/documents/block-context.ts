@@ -1,4 +1,5 @@
 import { BULLETS, opensWithFigure, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 
 /** What a block of text needs from those around it to be understood. */
 export interface BlockContext {
@@ -8,15 +9,7 @@ export interface BlockContext {
   continues?: true;
 }
 
-/** The markers of items, from the outermost. The first three are those of a contract's clauses. */
-const MARKERS = [
-  /^\d+[.)]?\s/,
-  /^\d+\.\d+[.)]?\s/,
-  /^\d+(?:\.\d+){2,}[.)]?\s/,
-  /^\(\d+\)\s/,
-  /^\(?[a-z]{1,4}[.)]\s/i,
-  new RegExp(`^[${BULLETS}*–-]\\s`),
-];
+const BULLET = new RegExp(`^[${BULLETS}*–-]\\s`);
 const OPENS_LIST = /[:,]\s*$/;
 const OPEN_END = /[\p{L}\p{M}\d)]\s*$/u;
 
@@ -63,11 +56,16 @@ const MAX_DEPTH = 10;
 /** The level below those of clauses. */
 const FIRST_ITEM = 3 * MAX_DEPTH;
 
-/** The place in `MARKERS` of the one that a block opens with, and -1 for running text. */
+/** How far in a list's item stands by its marker: "1.", "1.1", "1.1.1", "(1)", "a)", a bullet; -1 for running text. */
 function kindOf(text: string): number {
-  return opensWithFigure(text) ? -1 : MARKERS.findIndex((marker) => marker.test(text));
+  if (BULLET.test(text)) return 5;
+  const number = opensWithFigure(text) ? null : typedNumberIn(text);
+  if (!number || /^(?:§|\p{L}{2,}\.?\s)/u.test(number.written)) return -1;
+  if (/^\d[\d.)]*$/.test(number.written)) return Math.min(number.path.length, 3) - 1;
+  return /^\(\d/.test(number.written) ? 3 : 4;
 }
 
 function withoutMarker(text: string): string {
-  return text.replace(MARKERS[kindOf(text)] ?? "", "");
+  const { indent, written, gap } = typedNumberIn(text) ?? { indent: "", written: "", gap: "" };
+  return text.replace(BULLET, "").slice((indent + written + gap).length);
 }

@@ -85,8 +85,7 @@ export class Insertions {
     const targets = Array.from(result.matchAll(TARGET));
     for (const [index, [, target]] of targets.entries()) {
       const line = lines[index]?.replace(/^[\s#*]+/, "") ?? "";
-      const typed = typedNumberIn(line);
-      const number = /^\{#([^{}]+)\}/.exec(line)?.[1] ?? (typed && typed.head + typed.last);
+      const number = typedNumberIn(line)?.written;
       if (number) this.#written.set(target!, number);
     }
     return targets.map(([, , id]) => id!);

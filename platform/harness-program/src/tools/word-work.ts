@@ -283,32 +283,22 @@ async function withoutWhatReadAdds(
 /** The bullet of a list item in Markdown. */
 const TYPED_BULLET = /^\s*[-*+•]\s+/u;
 
-/** Matches a typed number that can't be part of a sentence, such as "1.2" before a tab and "(a)", with its gap. */
-const TYPED_NUMBER =
-  /^\s*(?:[\d.]{1,10}(?=\t)|\d{1,3}[.)]|\(?(?:\d{1,3}|\p{L}{1,5})\)|§\s?\d+)\s+(?=\S)/u;
-/** The number of a clause such as "1.2 The rent is low.", unlike the figure in "2.5 Zimmer". */
-const SENTENCE_NUMBER = /^\s*\d{1,2}(?:\.\d{1,2})+\.?\p{Pd}?\s+(?=\p{Lu})/u;
-const ANY_NUMBER = /^\s*(?:§|\(?(?:\d+|\p{L}{1,5})\)|\d+(?:\.|\s+\p{Lu}))/u;
-
 /** A clause's new text with the number that is typed in front of the old one, if it has none itself. */
 function withTypedNumber(old: string, text: string): string {
   const [mark] = /^\s*(?:#+\s+)?/.exec(text)!;
   const words = text.slice(mark.length);
-  const plain = words.replace(/\*|<\/?u>/g, "");
-  const [typed, own] = [typedNumberIn(old), typedNumberIn(plain)];
-  // The gap after a number stays a tab, which the model writes as a space.
-  if (typed?.gap.includes("\t") && own) {
-    const number = own.head + own.last + own.gap.trimEnd();
-    // An emphasised one stands there as it was read.
-    if (!words.startsWith(number)) return text;
-    return mark + number + typed.gap.replace(/^\S+/, "") + words.slice(number.length).trimStart();
+  const [typed, own] = [old, words.replace(/\*|<\/?u>/g, "")].map(typedNumberIn);
+  if (!typed) return text;
+  const isTabbed = typed.gap.includes("\t");
+  if (!own) {
+    // "2.5 Zimmer" has no number.
+    const mayBeAmount = /^\d+\.\d+$/.test(typed.written) && !isRunningText(old);
+    const isNumber = isTabbed || (typed.isSure && !mayBeAmount && !opensWithFigure(old));
+    return isNumber ? mark + typed.written + typed.gap + words : text;
   }
-  const numbers = isRunningText(old) ? [TYPED_NUMBER, SENTENCE_NUMBER] : [TYPED_NUMBER];
-  const number = typed?.gap.includes("\t")
-    ? typed.head + typed.last + typed.gap
-    : numbers.map((each) => each.exec(old)?.[0]).find(Boolean);
-  const isKept = number && !opensWithFigure(old) && !ANY_NUMBER.test(plain);
-  return isKept ? mark + number + words : text;
+  // The gap after a number stays a tab, which the model writes as a space. An emphasised one stands as it was read.
+  if (!isTabbed || !words.startsWith(own.written)) return text;
+  return mark + own.written + typed.gap + words.slice(own.written.length).trimStart();
 }
 
 /** Matches a clause's automatic number where a text opens with it. "2.1(a)" is also written "(a)", "a)" or "a.". */

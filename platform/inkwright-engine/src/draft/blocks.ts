@@ -1,14 +1,13 @@
 import { deleteBlocks, deleteRows, insertBlocks, newParagraph } from "../edits/blocks.ts";
 import { withKeptComments } from "../edits/comments.ts";
 import { formatParagraph, type PropertiesChange, withValue } from "../edits/formatting.ts";
-import { addList, joinListChange, listItemChange, restartList } from "../edits/lists.ts";
+import { addList, joinListChange, listItemChange } from "../edits/lists.ts";
 import {
   directionIn,
   fontOf,
   type Look,
   lookAt,
   NO_LOOK,
-  paragraphLike,
   paragraphsNear,
   withLook,
 } from "../edits/look.ts";
@@ -20,8 +19,6 @@ import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/b
 import { listReaderOf } from "../model/numbering.ts";
 import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
-import { continuationAt } from "./continuations.ts";
-import { kindOfBlock } from "./kinds.ts";
 import { listNumbersOf } from "./list-numbers.ts";
 import { separateNew, spacesOf } from "./separation.ts";
 import { textViewOf } from "./text-view.ts";
@@ -79,21 +76,10 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       update((container) => insertBlocks(container, at, [paragraph]));
       return paragraphHandle(workspace, workspace.refer(paragraph));
     },
-    addParagraphLike(at, from, text) {
-      checkPosition(at, blocks().length);
-      const model = workspace.read(paragraphsIn({ index: from, count: 1 })[0]!);
-      const paragraph = paragraphLike(model, text, editing);
-      update((container) => insertBlocks(container, at, [paragraph]));
-      return paragraphHandle(workspace, workspace.refer(paragraph));
-    },
-    continuationAt: (at, text, level, known) =>
-      continuationAt(workspace.settled(), workspace.read(reference), at, text, level, known),
     addWritten(at, written, known = []) {
       checkPosition(at, blocks().length);
       const numbers = new Map(known.map(({ index, number }) => [index, number]));
-      const ofBlocks = blocks().map((_, index) => numbers.get(index) ?? null);
-      insertWritten(handle, at, written, ofBlocks);
-      const added = { index: at, count: written.length };
+      const added = insertWritten(workspace, reference, at, written, numbers);
       const separated = separateNew(workspace.settled(), workspace.read(reference), added, editing);
       update(() => separated.container);
       return separated.range;
@@ -110,13 +96,9 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
     },
     removeElement: (at) => remove(at, () => []),
     removeWithSpace: (at) =>
-      remove(at, (block) => spacesOf(workspace.settled(), workspace.read(reference), block)),
-    restartList(at) {
-      const [item] = paragraphsIn({ index: at, count: 1 });
-      const { state, change } = restartList(workspace.settled(), workspace.read(item!));
-      workspace.update(() => state);
-      format(workspace, item!, change);
-    },
+      remove(at, (block) =>
+        spacesOf(workspace.settled(), workspace.read(reference), block, editing),
+      ),
     setParagraphList(range, { kind, level = 0 }) {
       const paragraphs = paragraphsIn(range);
       const { state, numId } = addList(workspace.settled(), kind);
@@ -161,7 +143,6 @@ export function paragraphHandle(workspace: Workspace, reference: Reference): Par
     listNumber: () => listNumbersOf(workspace.settled()).get(reference.element.key) ?? null,
     headingLevel: () =>
       headingLevelOf(styleSheetOf(workspace.structure), workspace.read(reference)),
-    kind: () => kindOfBlock(workspace.settled(), workspace.read(reference)),
     setParagraphProperties({ styleId, ...others }) {
       const [unknown] = Object.keys(others);
       if (unknown) throw new Error(`Paragraph properties have only "styleId", not "${unknown}".`);

@@ -1,20 +1,22 @@
 import { isRunningText } from "@kyr/node-kit/prose.ts";
+import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { isTitle } from "../edits/look.ts";
 import { valueIn } from "../model/layers.ts";
-import { type Look, lookOf, paragraphLayers } from "../model/look.ts";
+import { type Look, paragraphLayers } from "../model/look.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { headingLevelOf } from "../model/styles.ts";
-import type { PackageState } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
-import { formOfNumber } from "./continuations.ts";
 
-/** What a block has in common with others that play the same part in a document, such as all its clauses "1.1". */
-export function kindOfBlock(state: PackageState, block: XmlElement): string {
-  return kindReaderOf(lookOf(state))(block);
+/**
+ * What a block has in common with others that play the same part in a document, such as all its clauses "1.1"; "" for
+ * an empty paragraph.
+ */
+export function kindOfBlock(look: Look, block: XmlElement): string {
+  return kindsIn(look)(block);
 }
 
 /** Cached, because each new paragraph is compared with all others. */
-const kindReaderOf = cached((look: Look) => cached((block: XmlElement) => readKind(look, block)));
+const kindsIn = cached((look: Look) => cached((block: XmlElement) => readKind(look, block)));
 
 function readKind(look: Look, block: XmlElement): string {
   if (block.name !== "w:p") return "table";
@@ -24,12 +26,13 @@ function readKind(look: Look, block: XmlElement): string {
   if (item) return `${item.list.levels[item.level]!.format} ${item.level}`;
   const text = plainTextOf(block);
   if (text.trim() === "") return "";
-  const form = formOfNumber(text);
-  if (isTitle(look, block)) return `title ${form ?? ""}`;
-  if (isInCapitals(text) && !isRunningText(text)) return `capitals ${form ?? ""}`;
+  const number = typedNumberIn(text);
+  const form = number?.form ?? "";
+  if (isTitle(look, block)) return `title ${form}`;
+  if (isInCapitals(text) && !isRunningText(text)) return `capitals ${form}`;
   // Neither the "12" of "12 High Street" nor the "3" of "Flat 3" numbers a clause.
-  const isOfAddress = form === "1" || /^\s*\p{L}+\.?\s\d+\s*$/u.test(text);
-  if ((form && !isOfAddress) || isRunningText(text)) return form ?? "text";
+  const isOfAddress = /^\d+$/.test(number?.written ?? "") || /^\s*\p{L}+\.?\s\d+\s*$/u.test(text);
+  if ((number && !isOfAddress) || isRunningText(text)) return form || "text";
   // A date at the right is no line of the address at the left.
   return /^(?:right|end)$/.test(valueIn(paragraphLayers(look, block), "w:jc") ?? "")
     ? "line at the end"

@@ -1,99 +1,68 @@
-// Which paragraph of a document a new one looks like: the one from whose number it goes on, the nearest one
-// of its kind, or the text around it.
-import { isRunningText } from "@kyr/node-kit/prose.ts";
+// Which paragraph a new one without a number looks like: one of its kind, or null for the text around it.
+import { BULLETS, isRunningText } from "@kyr/node-kit/prose.ts";
 import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
-import { formOfNumber } from "./continuations.ts";
-import type {
-  Block,
-  Container,
-  Continuation,
-  KnownNumbers,
-  Paragraph,
-  WrittenBlock,
-} from "./types.ts";
+import type { Look } from "../model/look.ts";
+import type { ListItem } from "../model/numbering.ts";
+import { liveTextOf, plainTextOf } from "../model/pieces.ts";
+import { headingLevelOf } from "../model/styles.ts";
+import type { XmlElement } from "../xml/tree.ts";
 
-/** A block that is to be inserted at a position, and what was written before it, and after it and its points. */
-export interface WrittenPlace {
-  container: Container;
-  index: number;
-  block: WrittenBlock;
-  previous: WrittenBlock | undefined;
-  next: WrittenBlock | undefined;
-  known: KnownNumbers;
+/** Which paragraph a new one looks like, and what becomes of its number. */
+export interface Model {
+  like: XmlElement;
+  /** The level at which it stands in the list of `like`. */
+  level?: number;
+  /** What is typed in place of its number; "" if it gets an automatic one. Otherwise its text stays as it is. */
+  number?: string;
+  /** Whether it is the first item of a new list like that of `like`. */
+  restarts?: boolean;
 }
 
-/** The paragraph that a new one looks like, and what becomes of its number. */
-export type Model = Omit<Continuation, "replaces">;
+/** The blocks of a container with their kinds, and the place of a new one among them. */
+export interface Neighbourhood {
+  look: Look;
+  blocks: readonly XmlElement[];
+  kinds: readonly string[];
+  index: number;
+}
 
-type NumberedItem = Extract<WrittenBlock["list"], { kind: "numbered" }>;
+/** The nearest block that passes a test, those above first. */
+function nearest(
+  { blocks, index }: Neighbourhood,
+  test: (at: number, block: XmlElement) => boolean,
+): Model | null {
+  const isPeer = (block: XmlElement, at: number) => block.name === "w:p" && test(at, block);
+  const above = blocks.slice(0, index).findLastIndex(isPeer);
+  const below =
+    above < 0 ? blocks.findIndex((block, at) => at >= index && isPeer(block, at)) : above;
+  return below < 0 ? null : { like: blocks[below]! };
+}
 
-/** The model of a new block; null for the text around it. */
-export function modelFor(place: WrittenPlace): Model | "new list" | null {
-  const { container, index, block, known } = place;
-  const { style, list, isProse, isTitle } = block;
-  if (list?.kind === "bullet") return modelForPoint(place, list.level);
-  const continued = isProse
-    ? null
-    : container.continuationAt(index, numberedTextOf(block), list?.level, known);
-  if (list) return modelForItem(place, list, continued);
-  const found = continued && (typedTitleLike(place, continued) ?? continued);
-  if (style) return modelForHeading(place, Number(style.slice(-1)), found);
+/** A text, which may be a title. */
+export function modelForText(place: Neighbourhood, text: string, isTitle: boolean): Model | null {
   return (
-    found ??
-    modelBesideTab(place) ??
-    modelBelowTitle(place) ??
+    modelBesideTab(place, text) ??
+    modelBelowTitle(place, text) ??
     (isTitle ? modelForTitle(place) : null) ??
-    modelBetweenLines(place)
+    modelBetweenLines(place, text)
   );
 }
 
-export function textOf({ runs }: Pick<WrittenBlock, "runs">): string {
-  return runs.map(({ text }) => text).join("");
+/** A heading. Some documents have titles that only look like headings. */
+export function modelForHeading(place: Neighbourhood, level: number): Model | null {
+  return nearest(place, (_, block) => headingLevelOf(place.look.styles, block) === level);
 }
-
-/** The text with the number that it was written with. */
-export function numberedTextOf(block: WrittenBlock): string {
-  return (block.list?.kind === "numbered" ? block.list.marker : "") + textOf(block);
-}
-
-function paragraphAt(container: Container, index: number): Paragraph | undefined {
-  const block = container.blocklevels()[index];
-  return block?.type === "paragraph" ? block : undefined;
-}
-
-function kindOf(block: Block): string {
-  return block.type === "paragraph" ? block.kind() : "table";
-}
-
-/** A model whose number, if it has one, is automatic. */
-function like(from: number, rest: Partial<Model> = {}): Model {
-  return { from, level: null, opening: 0, typed: "", restarts: false, ...rest };
-}
-
-/** The nearest paragraph of a kind, those above first. */
-function nearest(
-  { container, index }: WrittenPlace,
-  isPeer: (paragraph: Paragraph, at: number) => boolean,
-): Model | null {
-  const held = container.blocklevels();
-  const isFound = (block: Block, at: number) => block.type === "paragraph" && isPeer(block, at);
-  const above = held.slice(0, index).findLastIndex(isFound);
-  const from = above < 0 ? held.findIndex(isFound) : above;
-  return from < 0 ? null : like(from);
-}
-
-const isTitle = (paragraph: Paragraph) => paragraph.kind().startsWith("title");
 
 /**
  * The nearest title, or a line above some text that only its capitals make one. The first line of a document is its
  * own title, and that of no section.
  */
-function modelForTitle(place: WrittenPlace): Model | null {
-  const kinds = place.container.blocklevels().map(kindOf);
+export function modelForTitle(place: Neighbourhood): Model | null {
+  const { kinds } = place;
   const isAboveText = (at: number) => kinds.slice(at + 1).find(Boolean) === "text";
   return (
-    nearest(place, (paragraph, at) => at > 0 && isTitle(paragraph)) ??
-    nearest(place, (_, at) => at > 0 && kinds[at]!.startsWith("capitals") && isAboveText(at))
+    nearest(place, (at) => at > 0 && kinds[at]!.startsWith("title")) ??
+    nearest(place, (at) => at > 0 && kinds[at]!.startsWith("capitals") && isAboveText(at))
   );
 }
 
@@ -101,9 +70,8 @@ function modelForTitle(place: WrittenPlace): Model | null {
  * Below a title, text looks like that below others of its kind, and so does another title, such as "DEFINITIONS"
  * below "ARTICLE I".
  */
-function modelBelowTitle(place: WrittenPlace): Model | null {
-  const { container, index, block } = place;
-  const kinds = container.blocklevels().map(kindOf);
+function modelBelowTitle(place: Neighbourhood, text: string): Model | null {
+  const { kinds, index } = place;
   const above = kinds.slice(0, index).findLast(Boolean) ?? "";
   if (!/^(?:title|heading|capitals)/.test(above)) return null;
   let upper = "";
@@ -113,116 +81,69 @@ function modelBelowTitle(place: WrittenPlace): Model | null {
     return title;
   });
   const peer = (kind: string, isAlike = (title: string) => title === above) =>
-    nearest(place, (_, at) => at !== index && kinds[at]!.startsWith(kind) && isAlike(titles[at]!));
-  if (!isRunningText(textOf(block))) return peer("title") ?? peer("line");
+    nearest(place, (at) => at !== index && kinds[at]!.startsWith(kind) && isAlike(titles[at]!));
+  if (!isRunningText(text)) return peer("title") ?? peer("line");
   const isHeading = (title: string) => title.startsWith("heading");
   return peer("text") ?? (isHeading(above) ? peer("text", isHeading) : null);
 }
 
 /** Beside a line with a tab, as in a price list or a CV, another one has its tab stops. */
-function modelBesideTab({ container, index, block }: WrittenPlace): Model | null {
-  const isTabbed = (text: string) => /\S\t/.test(text) && !typedNumberIn(text)?.gap.includes("\t");
-  if (!isTabbed(textOf(block))) return null;
-  const from = [index - 1, index].find((at) => {
-    const paragraph = paragraphAt(container, at);
-    if (!paragraph || paragraph.list() || /^(?:title|heading)/.test(paragraph.kind())) return false;
-    return isTabbed(paragraph.asTextView().getPlainText());
+function modelBesideTab({ look, blocks, kinds, index }: Neighbourhood, text: string): Model | null {
+  const isTabbed = (line: string) => /\S\t/.test(line) && !typedNumberIn(line)?.gap.includes("\t");
+  if (!isTabbed(text)) return null;
+  const at = [index - 1, index].find((each) => {
+    const block = blocks[each];
+    if (block?.name !== "w:p" || look.itemOf(block)) return false;
+    return !/^(?:title|heading)/.test(kinds[each]!) && isTabbed(plainTextOf(block));
   });
-  return from === undefined ? null : like(from);
+  return at === undefined ? null : { like: blocks[at]! };
 }
 
 /** A line between two others, as in an address, looks like them. */
-function modelBetweenLines({ container, index, block }: WrittenPlace): Model | null {
-  const [above, below] = [index - 1, index].map((at) => paragraphAt(container, at)?.kind());
+function modelBetweenLines({ blocks, kinds, index }: Neighbourhood, text: string): Model | null {
+  const [above, below] = [kinds[index - 1], kinds[index]];
   const isBetween = above === below && above?.startsWith("line");
-  return isBetween && !isRunningText(textOf(block)) ? like(index - 1) : null;
+  return isBetween && !isRunningText(text) ? { like: blocks[index - 1]! } : null;
 }
 
-function modelForHeading(place: WrittenPlace, level: number, found: Model | null): Model | null {
-  const isPeer = (paragraph: Paragraph) => paragraph.headingLevel() === level;
-  const continued = found?.level === null && paragraphAt(place.container, found.from);
-  if (continued && isPeer(continued)) return found;
-  // Some documents have titles and clauses that only look like headings, or have another level.
-  return nearest(place, isPeer) ?? (continued ? found : null) ?? modelForTitle(place);
+const TYPED_BULLET = new RegExp(String.raw`^\s*[${BULLETS}–—*-]\s+`, "u");
+
+/** The bullet that a text opens with, and the white space around it. */
+export function typedBulletIn(text: string): string {
+  return TYPED_BULLET.exec(text)?.[0] ?? "";
 }
 
-/** Where titles have typed numbers, "**3. Law**" is one of them and no third item of the list above it. */
-function typedTitleLike(place: WrittenPlace, { from }: Continuation): Model | null {
-  const { container, block } = place;
-  const isTitled = block.style || (block.isTitle && block.runs.every(({ bold }) => bold));
-  const peer = paragraphAt(container, from);
-  if (!isTitled || !peer?.list() || peer.headingLevel() !== null) return null;
-  const kind = `title ${formOfNumber(textOf(block))}`;
-  return nearest(place, (paragraph) => paragraph.kind() === kind);
+/** A bulleted point: one beside it, the nearest of its level, or one with a typed bullet. */
+export function modelForPoint(place: Neighbourhood, level: number): Model | null {
+  const { look, index } = place;
+  const isBullet = (block: XmlElement) => look.itemOf(block)?.kind === "bullet";
+  const isBeside = (at: number) => at === index - 1 || at === index;
+  const point = nearest(place, (at, block) => isBeside(at) && isBullet(block));
+  if (point) return { ...point, level: levelBeside(place, look.itemOf(point.like)!, level) };
+  const typed = modelForTypedPoint(place);
+  const isTypedBeside = typed && isBeside(place.blocks.indexOf(typed.like));
+  const isOfLevel = (block: XmlElement) => look.itemOf(block)?.level === level;
+  return isTypedBeside
+    ? typed
+    : (nearest(place, (_, block) => isBullet(block) && isOfLevel(block)) ?? typed);
 }
 
-/** The level of a point beside another: one inside a numbered item may be written without its indentation. */
-function levelBeside({ container, index, previous }: WrittenPlace, from: number, level: number) {
-  const listAt = (at: number) => paragraphAt(container, at)?.list();
-  const above = listAt(index - 1);
-  if (above && previous?.list?.kind === "bullet") return above.level + level - previous.list.level;
-  let outer = index - 1;
-  while (outer >= 0 && !((listAt(outer)?.level ?? Infinity) <= level)) outer--;
-  return listAt(outer)?.kind === "bullet" ? level : listAt(from)!.level;
-}
-
-function modelForPoint(place: WrittenPlace, level: number): Model | "new list" {
-  const { container, index, block } = place;
-  const beside = [index - 1, index];
-  const from = beside.find((at) => paragraphAt(container, at)?.list()?.kind === "bullet");
-  if (from !== undefined) return like(from, { level: levelBeside(place, from, level) });
-  const typed = container.continuationAt(index, `- ${textOf(block)}`);
-  const isPeer = (paragraph: Paragraph) => {
-    const list = paragraph.list();
-    return list?.kind === "bullet" && list.level === level;
+/** A point with a typed bullet, such as "– rent". */
+export function modelForTypedPoint(place: Neighbourhood): Model | null {
+  const { look, blocks, index } = place;
+  const bulletAt = (at: number) => {
+    const block = blocks[at];
+    return block?.name !== "w:p" || look.itemOf(block) ? "" : typedBulletIn(liveTextOf(block));
   };
-  const other = typed && beside.includes(typed.from) ? null : nearest(place, isPeer);
-  return other ?? (typed ? { ...typed, opening: 0 } : "new list");
+  const isBeside = bulletAt(index) !== "" && bulletAt(index - 1) === "";
+  const model = isBeside ? { like: blocks[index]! } : nearest(place, (at) => bulletAt(at) !== "");
+  return model && { ...model, number: typedBulletIn(liveTextOf(model.like)) };
 }
 
-/** Whether a typed number is that of the next paragraph, or of a document that types all of them. */
-function isTypedAtPlace(container: Container, index: number, { from, typed }: Model): boolean {
-  if (typed === "" || from < index) return false;
-  const held = container.blocklevels();
-  const isAutomatic = (block: Block) =>
-    block.type === "paragraph" && block.list()?.kind === "numbered";
-  return !held.slice(index, from).some(kindOf) || !held.some(isAutomatic);
-}
-
-/** The number that "2. " and "{#2} " stand for. */
-function figureIn(marker = ""): number {
-  return Number(/\d+/.exec(marker)?.[0]);
-}
-
-/** Where no number in the document tells, that of Markdown's own lists counts. */
-function modelForItem(
-  { container, index, block, previous, next }: WrittenPlace,
-  { level, marker }: NumberedItem,
-  found: Continuation | null,
-): Model | "new list" | null {
-  const above = paragraphAt(container, index - 1);
-  const item = above?.list();
-  const number = figureIn(marker);
-  const joined = like(index - 1, { level, opening: marker.length });
-  const last = item && previous?.list?.kind === "numbered" ? previous.list : null;
-  const lastNumber = figureIn(last?.marker);
-  // Markdown also numbers a list 1, 1, 1, but the "1." that is a sentence below a title is the title's own.
-  const isAlike = previous && isRunningText(textOf(previous)) === isRunningText(textOf(block));
-  const isNext = number === lastNumber + 1 || (number === lastNumber && (isAlike || !found));
-  if (level === last?.level && isNext) return { ...joined, level: null };
-  const isFollowed = next?.list?.kind === "numbered";
-  const beginsList = number === 1 && isFollowed && next.list?.level === level;
-  const isOfPoint = item?.kind === "bullet" && level > 0;
-  // Below a text, "1." is the first of a new list, and no point of the last item above.
-  const isElsewhere = found?.replaces || (found?.level && !item);
-  // The parties below a new "between:" are no clauses, even if "1." is the next one.
-  const isIntroduced = previous && !previous.list && /:\s*$/.test(textOf(previous));
-  const isOfBelow = isIntroduced && found && found.from >= index && !found.restarts;
-  const isOwnList =
-    beginsList && (isElsewhere || isOfBelow) && !isTypedAtPlace(container, index, found);
-  if (found && !isOwnList && !isOfPoint) return found;
-  const isBelowPeer = item?.level === level && above?.headingLevel() === null;
-  const joinsAbove = level > 0 || (number === 1 && !last && isBelowPeer);
-  if (item?.kind === "numbered" && joinsAbove) return joined;
-  return number === 1 && isFollowed ? "new list" : null;
+/** A point inside a numbered item may be written without its indentation. */
+function levelBeside({ look, blocks, index }: Neighbourhood, beside: ListItem, level: number) {
+  const outer = blocks
+    .slice(0, index)
+    .findLast((block) => block.name === "w:p" && (look.itemOf(block)?.level ?? Infinity) <= level);
+  return outer && look.itemOf(outer)?.kind === "bullet" ? level : beside.level;
 }

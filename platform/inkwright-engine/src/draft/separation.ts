@@ -2,10 +2,13 @@
 // separated from its neighbours as most others of the same kinds are, and a deleted one takes its space along.
 import { insertBlocks, isGone, mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
+import { hasOwnMark } from "../edits/formatting.ts";
 import { isBlank, paragraphLike } from "../edits/look.ts";
 import { blocksOf } from "../model/blocks.ts";
+import { lookOf } from "../model/look.ts";
+import { markPropertiesOf } from "../model/properties.ts";
 import type { PackageState } from "../package/package.ts";
-import type { XmlElement } from "../xml/tree.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
 import { kindOfBlock } from "./kinds.ts";
 import type { BlockRange } from "./types.ts";
 
@@ -31,17 +34,23 @@ function separatedIn(state: PackageState, blocks: readonly XmlElement[]): Separa
   return found;
 }
 
-/** The empty paragraphs that go with a block, so that its neighbours are as far apart as they were from it. */
+/**
+ * The empty paragraphs that go with a block, so that its neighbours are as far apart as they were from it. One that
+ * somebody else has inserted as a tracked change is left for him to decide.
+ */
 export function spacesOf(
   state: PackageState,
   container: XmlElement,
   block: XmlElement,
+  editing: Editing,
 ): readonly XmlElement[] {
   const blocks = blocksOf(container);
   const all = separatedIn(state, blocks);
   const index = all.findIndex((each) => each.block === block);
   const [above, below] = [all[index], all[index + 1]].map((each) =>
-    (each?.spaces ?? []).map((at) => blocks[at]!),
+    (each?.spaces ?? [])
+      .map((at) => blocks[at]!)
+      .filter((space) => !child(markPropertiesOf(space), "w:ins") || hasOwnMark(space, editing)),
   ) as [XmlElement[], XmlElement[]];
   if (index === 0) return below;
   const isLast = all[index + 1]?.block === undefined;
@@ -87,7 +96,7 @@ function placeFor(
 ): { at: number; missing: number[] } {
   const next = all.findIndex(({ at }) => at >= index);
   const [upper, lower] = [all[next - 1], all[next]!];
-  const kindOf = (block: XmlElement) => kindOfBlock(state, block);
+  const kindOf = (block: XmlElement) => kindOfBlock(lookOf(state), block);
   const isLine = (block: XmlElement | undefined) => block && kindOf(block).startsWith("line");
   const spaceBetween = spacingOf(all, kindOf);
   const shown = [upper?.block, ...added, lower.block];

@@ -1,6 +1,8 @@
+import type { Edited } from "../edits/deletions.ts";
+import type { Editing } from "../edits/editing.ts";
 import { formatRange, formattingChange } from "../edits/formatting.ts";
 import { globalPattern } from "../edits/replace.ts";
-import { type Edited, insertText, replaceRange } from "../edits/text.ts";
+import { insertText, replaceRange } from "../edits/text.ts";
 import { extentOf, textBoxesOf } from "../model/drawings.ts";
 import { formattingOf, marksOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
@@ -8,7 +10,7 @@ import { lookOf, runLayers } from "../model/look.ts";
 import { isFormula, type Piece, piecesOf, plainTextOf, type TextRange } from "../model/pieces.ts";
 import { noteOf } from "../model/stories.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
-import type { Container, Inline, TextView } from "./types.ts";
+import type { Container, Inline, TextView, WrittenRun } from "./types.ts";
 import type { Reference, Workspace } from "./workspace.ts";
 
 /** Makes the handle of a note or text box. */
@@ -48,18 +50,7 @@ export function textViewOf(
       return plainTextOf(current()).slice(begin, end);
     },
     setText: (text, range) => edit((old) => replaceRange(old, checked(old, range), text, editing)),
-    // Text takes the look of what it is put beside, so runs are formatted once all of them stand.
-    setRuns(runs) {
-      const text = runs.map((run) => run.text).join("");
-      if (view.getPlainText() !== text) view.setText(text);
-      let begin = 0;
-      for (const { text, bold, italic, underline } of runs) {
-        const range = { begin, end: begin + text.length };
-        const emphasis = Object.entries({ bold, italic, underline }).filter(([, isOn]) => isOn);
-        view.setFormatting(Object.fromEntries(emphasis), range);
-        begin = range.end;
-      }
-    },
+    setRuns: (runs) => workspace.updateParagraph(reference, (old) => withRuns(old, runs, editing)),
     addInlineText: (text, at) =>
       edit((old) => {
         const { begin, end } = checked(old, at?.range);
@@ -83,6 +74,27 @@ export function textViewOf(
     },
   };
   return view;
+}
+
+/** A paragraph with this text in place of its own. What isn't emphasised looks like its place. */
+export function withRuns(
+  paragraph: XmlElement,
+  runs: readonly WrittenRun[],
+  editing: Editing,
+): XmlElement {
+  const old = plainTextOf(paragraph);
+  const text = runs.map((run) => run.text).join("");
+  const all = { begin: 0, end: old.length };
+  // Text takes the look of what it is put beside, so runs are formatted once all of them stand.
+  let written = old === text ? paragraph : replaceRange(paragraph, all, text, editing).paragraph;
+  let begin = 0;
+  for (const { text: piece, bold, italic, underline } of runs) {
+    const range = { begin, end: begin + piece.length };
+    const emphasis = Object.entries({ bold, italic, underline }).filter(([, isOn]) => isOn);
+    written = formatRange(written, range, formattingChange(Object.fromEntries(emphasis)), editing);
+    begin = range.end;
+  }
+  return written;
 }
 
 /** The range as it was given, or the whole text. Throws when it is not within the text. */

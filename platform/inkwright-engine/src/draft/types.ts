@@ -38,18 +38,6 @@ export interface Container {
    * running text near it, until it is given a style or joins a list.
    */
   addParagraph(at?: number): Paragraph;
-  /** Inserts a paragraph with this text, which looks like the one at `from` and is in its list. */
-  addParagraphLike(at: number, from: number, text: string): Paragraph;
-  /**
-   * The paragraph from whose number a text goes on that is to be inserted at a position, or `null`. Below the
-   * outermost `level` of a list, the text has only the last part of its number.
-   */
-  continuationAt(
-    at: number,
-    text: string,
-    level?: number,
-    known?: KnownNumbers,
-  ): Continuation | null;
   /**
    * Inserts what somebody wrote, so that it looks like its neighbours and is separated like them, and returns
    * where it stands. Its numbers may go on from those by which the writer knows the blocks there.
@@ -65,37 +53,16 @@ export interface Container {
   removeElement(at: number): void;
   /** Removes a block, and the empty paragraphs that separated it from its neighbours. */
   removeWithSpace(at: number): void;
-  /** Makes a list item the first one of a new list that looks like its own. */
-  restartList(at: number): void;
   /** Makes the paragraphs items of a new list. */
   setParagraphList(range: BlockRange, list: { kind: ListKind; level?: number }): void;
   /** Makes the paragraphs items of the list that the paragraph at `from` is in. */
   applyParagraphListFrom(from: number, range: BlockRange, options?: { level?: number }): void;
 }
 
-/** The automatic number by which a writer knows each block, if any. It may have another by now. */
-export type KnownNumbers = readonly (string | null)[];
-
-/** How a numbered text goes on from the paragraph at `from`. */
-export interface Continuation {
-  from: number;
-  /** The level of its list at which it stands, if that isn't the one of `from`. */
-  level: number | null;
-  /** How many characters of the text are its number, and what stands there instead: "" for an automatic one. */
-  opening: number;
-  typed: string;
-  /** Whether it has the number of `from` itself. */
-  replaces: boolean;
-  /** Whether it is the first item of a new list like that of `from`. */
-  restarts: boolean;
-}
-
 /** A paragraph as somebody wrote it. */
 export interface WrittenBlock {
   /** "Heading 1" to "Heading 6", or null. */
   style: string | null;
-  /** What a heading's text begins with if that is its number, with the white space after it. */
-  number?: string;
   /** Whether the number that it begins with belongs to its text, as in "31. März". */
   isProse?: true;
   /** Whether it seems to be a title, although it is no heading. */
@@ -134,10 +101,6 @@ export interface Paragraph {
   listNumber(): string | null;
   /** 1 to 9 for a heading, else `null`. */
   headingLevel(): number | null;
-  /**
-   * What it has in common with others that play the same part, such as "title" in front; "" for an empty one.
-   */
-  kind(): string;
   /** `styleId` is a style's id or name; a missing style is defined, and `null` removes the style. */
   setParagraphProperties(properties: { styleId?: string | null }): void;
 }

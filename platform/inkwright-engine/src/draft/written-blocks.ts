@@ -1,22 +1,98 @@
 // Adds what somebody wrote to a document as a careful colleague would: it looks like the paragraphs around it.
-import { isInCapitals } from "./kinds.ts";
-import { type Model, modelFor, numberedTextOf, textOf, type WrittenPlace } from "./neighbours.ts";
-import type { Container, KnownNumbers, Paragraph, WrittenBlock, WrittenRun } from "./types.ts";
+import { isSentence } from "@kyr/node-kit/prose.ts";
+import {
+  comesNext,
+  isFirst,
+  type TypedNumber,
+  typedNumberIn,
+} from "@kyr/node-kit/typed-numbers.ts";
+import { insertBlocks } from "../edits/blocks.ts";
+import { updateElement } from "../edits/rewrite.ts";
+import { replaceRange } from "../edits/text.ts";
+import { blocksOf } from "../model/blocks.ts";
+import { lookOf } from "../model/look.ts";
+import { plainTextOf } from "../model/pieces.ts";
+import { headingLevelOf } from "../model/styles.ts";
+import type { XmlElement } from "../xml/tree.ts";
+import { isInCapitals, kindOfBlock } from "./kinds.ts";
+import {
+  type Model,
+  modelForHeading,
+  modelForPoint,
+  modelForText,
+  modelForTitle,
+  modelForTypedPoint,
+  type Neighbourhood,
+  typedBulletIn,
+} from "./neighbours.ts";
+import { type NumberedText, type Numbering, numberingAt } from "./numbering-place.ts";
+import type { BlockRange, WrittenBlock, WrittenRun } from "./types.ts";
+import type { Reference, Workspace } from "./workspace.ts";
+import { newLike, newLikeText } from "./written-paragraph.ts";
 
+/** A block that is to be inserted, with all that is written with it, and the items that were inserted already. */
+interface Insertion extends Neighbourhood {
+  block: WrittenBlock;
+  number: TypedNumber | null;
+  previous: WrittenBlock | undefined;
+  next: WrittenBlock | undefined;
+  items: readonly NewItem[];
+}
+
+interface NewItem {
+  list: NonNullable<WrittenBlock["list"]>;
+  paragraph: XmlElement;
+}
+
+/** `known` has the automatic numbers by which the writer knows the blocks, by index. */
 export function insertWritten(
-  container: Container,
+  workspace: Workspace,
+  reference: Reference,
   at: number,
-  blocks: readonly WrittenBlock[],
-  known: KnownNumbers,
-): void {
-  let numbers = known;
-  for (const [offset, block] of blocks.entries()) {
-    const previous = blocks[offset - 1];
-    const next = nextBeside(blocks, offset);
+  written: readonly WrittenBlock[],
+  known: ReadonlyMap<number, string>,
+): BlockRange {
+  const container = workspace.read(reference);
+  const blocks = [...blocksOf(container)];
+  const kinds = blocks.map((block) => kindOfBlock(lookOf(workspace.settled()), block));
+  const numbering = numberingAt(workspace.settled(), container, at, known);
+  const items: NewItem[] = [];
+  for (const [offset, block] of written.entries()) {
     const index = at + offset;
-    const written = insertBlock({ container, index, block, previous, next, known: numbers });
-    numbers = numbers.toSpliced(index, 0, written);
+    const place = { look: lookOf(workspace.settled()), blocks, kinds, index };
+    const number = block.isProse ? null : typedNumberIn(textOf(block));
+    const [previous, next] = [written[offset - 1], nextBeside(written, offset)];
+    const model = modelFor({ ...place, block, number, previous, next, items }, numbering);
+    const runs = runsFor(place, block, number, model);
+    const isLike = model !== null && model !== "new list";
+    const { style, list } = block;
+    const added = { runs, style: model ? null : style, list: model === "new list" ? list : null };
+    const made = isLike
+      ? newLike(workspace, model, runs)
+      : newLikeText(workspace, { container, at }, added);
+    const look = lookOf(workspace.settled());
+    const item = look.itemOf(made);
+    const isKept = model === null || (isLike && model.number === undefined);
+    const names = item && number && isKept ? numbering.numbersAt(item) : [];
+    const paragraph = names.some((name) => repeats(number!, name))
+      ? replaceRange(made, { begin: 0, end: lengthOf(number!) }, "", workspace.editing).paragraph
+      : made;
+    blocks.splice(index, 0, paragraph);
+    kinds.splice(index, 0, kindOfBlock(look, paragraph));
+    numbering.pass(look, paragraph, number?.written);
+    if (block.list) items.push({ list: block.list, paragraph });
   }
+  const added = blocks.slice(at, at + written.length);
+  workspace.update((state) =>
+    updateElement(state, container.key, (current) => insertBlocks(current, at, added)),
+  );
+  return { index: at, count: written.length };
+}
+
+/** The text of a block with the number that it was written with. */
+export function textOf({ list, runs }: WrittenBlock): string {
+  const marker = list?.kind === "numbered" ? list.marker : "";
+  return marker + runs.map(({ text }) => text).join("");
 }
 
 /** The next block that is no bulleted point of this one. */
@@ -29,46 +105,37 @@ function nextBeside(blocks: readonly WrittenBlock[], index: number): WrittenBloc
   return blocks[next];
 }
 
-/** Returns the number that was written where the block has got an automatic one. */
-function insertBlock(place: WrittenPlace): string | null {
-  const { container, index, block } = place;
-  const { style, number, list } = block;
-  const model = modelFor(place);
-  const peer = model === "new list" ? null : model;
-  const runs = runsLike(place, model);
-  const paragraph = peer
-    ? addLike(container, index, peer, textOf({ runs }))
-    : container.addParagraph(index);
-  paragraph.asTextView().setRuns(runs);
-  if (style && !model) paragraph.setParagraphProperties({ styleId: style });
-  if (model === "new list") container.setParagraphList({ index, count: 1 }, list!);
-  if (number && !peer?.opening && repeatsNumber(paragraph, number)) {
-    paragraph.asTextView().setText("", { begin: 0, end: number.length });
-  }
-  const written = numberedTextOf(block).slice(0, peer?.opening ?? 0);
-  return paragraph.listNumber() && written ? written : null;
-}
-
 /** The text of a new block with the number that it gets, and in capitals where such titles are typed so. */
-function runsLike({ container, block }: WrittenPlace, model: Model | "new list" | null) {
+function runsFor(
+  place: Neighbourhood,
+  block: WrittenBlock,
+  number: TypedNumber | null,
+  model: Model | "new list" | null,
+): readonly WrittenRun[] {
   const marker = block.list?.kind === "numbered" ? block.list.marker : "";
   const written = [{ text: marker, bold: false, italic: false }, ...block.runs];
   if (!model) return withOpening(written, 0, "");
   if (model === "new list") return withOpening(written, marker.length, "");
-  const runs = withOpening(written, model.opening, model.typed);
-  const isTitle = block.style || block.isTitle;
-  return isTitle && hasTitlesInCapitals(container, model.from)
+  const opening = number ? lengthOf(number) : typedBulletIn(textOf(block)).length;
+  const isReplaced = model.number !== undefined && block.list?.kind !== "bullet";
+  const runs = withOpening(written, isReplaced ? opening : 0, model.number ?? "");
+  return (block.style || block.isTitle) && hasTitlesInCapitals(place, model.like)
     ? runs.map((run) => ({ ...run, text: run.text.toUpperCase() }))
     : runs;
 }
 
+/** Whether a number such as "2.1 " stands beside an automatic one of the same level, or "3 " beside itself. */
+function repeats({ path, written }: TypedNumber, automatic: TypedNumber): boolean {
+  if (/^\d+$/.test(written)) return automatic.path.join() === written;
+  return automatic.path.length === path.length;
+}
+
+const lengthOf = ({ indent, written, gap }: TypedNumber) => (indent + written + gap).length;
+
 /** Whether a document types all titles of the kind of this one in capitals. */
-function hasTitlesInCapitals(container: Container, from: number): boolean {
-  const paragraphs = container.blocklevels().filter((block) => block.type === "paragraph");
-  const kind = (container.blocklevels()[from] as Paragraph).kind();
-  return paragraphs
-    .filter((paragraph) => paragraph.kind() === kind)
-    .every((paragraph) => isInCapitals(paragraph.asTextView().getPlainText()));
+function hasTitlesInCapitals({ blocks, kinds }: Neighbourhood, title: XmlElement): boolean {
+  const kind = kinds[blocks.indexOf(title)];
+  return blocks.every((block, at) => kinds[at] !== kind || isInCapitals(plainTextOf(block)));
 }
 
 /** The runs with another text in place of their first characters. */
@@ -86,35 +153,60 @@ function withOpening(runs: readonly WrittenRun[], length: number, typed: string)
   return text === "" ? filled : [{ bold: false, italic: false, ...first, text }, ...filled];
 }
 
-function addLike(container: Container, index: number, model: Model, text: string): Paragraph {
-  const { from, level, typed, restarts } = model;
-  const peer = container.blocklevels()[from] as Paragraph;
-  if (level === null || peer.list()?.level === level) {
-    const paragraph = container.addParagraphLike(index, from, text);
-    if (typed) emphasiseNumber(paragraph, typed.trimEnd().length, peer);
-    if (restarts) container.restartList(index);
-    return paragraph;
-  }
-  const paragraph = container.addParagraph(index);
-  paragraph.asTextView().setText(text);
-  const item = from < index ? from : from + 1;
-  container.applyParagraphListFrom(item, { index, count: 1 }, { level });
-  return paragraph;
+/** The model of a new block; null for the text around it. */
+function modelFor(insertion: Insertion, numbering: Numbering): Model | "new list" | null {
+  const { block, number } = insertion;
+  const { style, list, isTitle } = block;
+  const indented = list && modelByIndent(insertion, list);
+  if (indented) return indented;
+  if (list?.kind === "bullet") return modelForPoint(insertion, list.level) ?? "new list";
+  const numbered = number && numberedText(insertion, number);
+  const found = numbered && numbering.modelFor(numbered);
+  if (style) return headingLike(insertion, Number(style.slice(-1)), found);
+  if (found) return found;
+  if (!list && typedBulletIn(textOf(block))) return modelForTypedPoint(insertion);
+  if (!list) return modelForText(insertion, textOf(block), isTitle ?? false);
+  return numbered?.beginsList ? "new list" : null;
 }
 
-/** Makes a typed number bold or italic where that of its peer is. */
-function emphasiseNumber(paragraph: Paragraph, length: number, peer: Paragraph): void {
-  const [number] = peer.asTextView().inlines();
-  if (number?.inline.type !== "text") return;
-  const { bold, italic } = number.inline.formatting();
-  const emphasis = { ...(bold && { bold }), ...(italic && { italic }) };
-  paragraph.asTextView().setFormatting(emphasis, { begin: 0, end: length });
+function numberedText({ block, previous, next }: Insertion, number: TypedNumber): NumberedText {
+  const { style, runs } = block;
+  const following = next && !next.isProse ? typedNumberIn(textOf(next)) : null;
+  return {
+    number,
+    standsOut: style !== null || runs.every(({ bold }) => bold),
+    isSentence: isSentence(textOf(block)),
+    beginsList: isFirst(number) && following !== null && comesNext(following.path, number.path),
+    isIntroduced: previous !== undefined && !previous.list && /:\s*$/.test(textOf(previous)),
+  };
 }
 
-/** Whether a number such as "2.1 " stands beside an automatic one of the same level, or "3 " beside itself. */
-function repeatsNumber(paragraph: Paragraph, number: string): boolean {
-  const depthOf = (one: string) => one.match(/\d+/g)?.length;
-  const automatic = paragraph.listNumber();
-  if (/^\d+\s/.test(number)) return automatic === number.trim();
-  return automatic !== null && depthOf(automatic) === depthOf(number);
+/** An item stands beside the last new one that is indented like it, and an indented one a level below that above it. */
+function modelByIndent(
+  { look, blocks, index, items }: Insertion,
+  { kind, level }: NonNullable<WrittenBlock["list"]>,
+): Model | "new list" | null {
+  const outer = items.findLastIndex(({ list }) => list.level < level);
+  const peer = items.findLast(
+    ({ list }, at) => at > outer && list.level === level && list.kind === kind,
+  );
+  if (peer && look.itemOf(peer.paragraph) && (level > 0 || kind === "bullet"))
+    return { like: peer.paragraph, number: "" };
+  const parent = items[outer]?.paragraph ?? blocks[index - 1];
+  const item = parent?.name === "w:p" ? look.itemOf(parent) : null;
+  if (level === 0 || !parent || (!item && outer < 0)) return null;
+  const inner = item && (outer < 0 ? Math.min(level, item.level + 1) : item.level + 1);
+  const format = inner === null ? undefined : item?.list.levels[inner]?.format;
+  const isOfKind = format && (format === "bullet") === (kind === "bullet");
+  return isOfKind ? { like: parent, level: inner!, number: "" } : "new list";
+}
+
+/** A heading looks like those of its level. Some documents have titles and clauses that only look like headings. */
+function headingLike(place: Neighbourhood, level: number, found: Model | null): Model | null {
+  const { look } = place;
+  const isOfLevel = found && headingLevelOf(look.styles, found.like) === level;
+  const isBeside =
+    found && (found.level === undefined || look.itemOf(found.like)?.level === found.level);
+  if (isOfLevel && isBeside) return found;
+  return modelForHeading(place, level) ?? (isBeside ? found : null) ?? modelForTitle(place);
 }

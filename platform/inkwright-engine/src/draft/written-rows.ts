@@ -1,4 +1,5 @@
 // Adds a row that somebody wrote to a table, so that it looks like the rows around it.
+import { isOfForm, numberOf, typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { paragraphLike } from "../edits/look.ts";
@@ -6,7 +7,6 @@ import { insertRow } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
-import { formOfNumber } from "./continuations.ts";
 import { listNumbersOf } from "./list-numbers.ts";
 import type { WrittenRun } from "./types.ts";
 
@@ -69,24 +69,13 @@ function textsFor(cells: readonly XmlElement[], texts: WrittenRow["texts"]): Wri
   });
 }
 
-/** "4.", "(b)" or "{#4}", as it stands in front of a text or alone. */
-const OPENING_NUMBER = /^\s*(?:\{#[^{}]*\}|\(?\w[\w.]{0,8}[.)](?=\s|$)|\d+$)\s*/;
-
 /** The text of a cell that gets the number after `last` by itself. "Mr." isn't that number. */
 function withoutNumber(
   [first, ...rest]: readonly WrittenRun[],
   last: string,
 ): readonly WrittenRun[] {
-  if (!first) return [];
-  const [opening = ""] = OPENING_NUMBER.exec(first.text) ?? [];
-  const form = formOfLastPart(last);
-  return form !== null && formOfLastPart(opening) === form
-    ? [{ ...first, text: first.text.slice(opening.length) }, ...rest]
-    : [first, ...rest];
-}
-
-/** The form of "3" and "3.", and of the "(b)" of "4.2(b)", which is all that one types. */
-function formOfLastPart(number: string): string | null {
-  const [part] = /\w+(?:\.\w+)*(?=\W*$)/.exec(number) ?? [];
-  return part === undefined ? null : formOfNumber(`${part}.`);
+  const number = typedNumberIn(first?.text ?? "");
+  if (!first || !number || !isOfForm(number, numberOf(last))) return first ? [first, ...rest] : [];
+  const { length } = number.indent + number.written + number.gap;
+  return [{ ...first, text: first.text.slice(length) }, ...rest];
 }

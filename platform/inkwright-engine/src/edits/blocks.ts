@@ -25,6 +25,7 @@ import {
   without,
   type XmlElement,
 } from "../xml/tree.ts";
+import { deleteContent, isMarker } from "./deletions.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { afterContentChange } from "./enclosures.ts";
 import { hasOwnMark } from "./formatting.ts";
@@ -39,7 +40,6 @@ import { leavesCutAt, paragraphBuilder, renumbered } from "./leaves.ts";
 import { startsOfLostRows, withMergesRestarted } from "./merges.ts";
 import type { Replacement } from "./rewrite.ts";
 import { indexOutsideControls, slotAt } from "./slots.ts";
-import { deleteContent, isMarker } from "./text.ts";
 
 /** An empty paragraph, whose mark is an insertion when changes are tracked. */
 export function newParagraph(editing: Editing): XmlElement {

@@ -14,6 +14,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { withKeptComments } from "./comments.ts";
+import { isMarker } from "./deletions.ts";
 import { restoredProperties } from "./editing.ts";
 import { afterContentChange, withDecidedPrompt } from "./enclosures.ts";
 import { withoutIdleFrames } from "./frames.ts";
@@ -29,7 +30,6 @@ import { withMergesRestarted } from "./merges.ts";
 import { withFollowingRanges } from "./moved-ranges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import type { Replacement } from "./rewrite.ts";
-import { isMarker } from "./text.ts";
 
 /** Whether a tracked change is accepted or rejected. */
 export type Decision = "accept" | "reject";

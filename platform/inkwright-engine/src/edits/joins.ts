@@ -9,8 +9,8 @@ import {
   without,
   type XmlElement,
 } from "../xml/tree.ts";
+import { isMarker } from "./deletions.ts";
 import { afterContentChange } from "./enclosures.ts";
-import { isMarker } from "./text.ts";
 
 /** Containers that must end in a paragraph. */
 const STORY_CONTAINERS = new Set([

@@ -151,7 +151,11 @@ export function isTitle(look: DocumentLook, paragraph: XmlElement): boolean {
   // A link, such as an e-mail address, is underlined wherever it stands.
   if (hasLink(paragraph)) return false;
   const isCentred = valueIn(paragraphLayers(look, paragraph), "w:jc") === "center";
-  if (isCentred && !isRunningText(text)) return true;
+  return (isCentred && !isRunningText(text)) || isEmphasised(look, paragraph);
+}
+
+/** Whether all text of a paragraph is bold or underlined. */
+export function isEmphasised(look: DocumentLook, paragraph: XmlElement): boolean {
   return piecesOf(paragraph)
     .filter((piece) => piece.type === "text" && piece.text.trim() !== "")
     .every(({ run }) => {
@@ -167,14 +171,16 @@ function hasLink(paragraph: XmlElement): boolean {
   );
 }
 
-/** Whether a paragraph is nothing but space between others: no text, number, border, heading or section's end. */
+/** Whether a paragraph is nothing but space between others: no text, number, border, heading or new page or section. */
 export function isBlank(state: PackageState, paragraph: XmlElement): boolean {
   if (plainTextOf(paragraph) !== "" || sectionOf(paragraph)) return false;
   const look = lookOf(state);
+  const layers = paragraphLayers(look, paragraph);
   return (
     !look.itemOf(paragraph) &&
     headingLevelOf(look.styles, paragraph) === null &&
-    !propertyIn(paragraphLayers(look, paragraph), "w:pBdr")
+    !propertyIn(layers, "w:pBdr") &&
+    !isOnIn(layers, "w:pageBreakBefore")
   );
 }
 

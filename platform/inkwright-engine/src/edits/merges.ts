@@ -2,8 +2,8 @@ import { cellsOf, continuesMerge, paragraphsOf, rowsOf } from "../model/blocks.t
 import { plainTextOf } from "../model/pieces.ts";
 import { propertyValue, updateProperties, valued, withProperty } from "../model/properties.ts";
 import { child, elementsOf, withChildren, without, type XmlElement } from "../xml/tree.ts";
+import { isMarker } from "./deletions.ts";
 import { transformed } from "./rewrite.ts";
-import { isMarker } from "./text.ts";
 
 /**
  * The cells in which vertical merges begin that lose that row but go on in others. Each stands behind the key of

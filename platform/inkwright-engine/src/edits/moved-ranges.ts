@@ -15,8 +15,8 @@ import {
   withChildren,
   type XmlElement,
 } from "../xml/tree.ts";
+import { isMarker } from "./deletions.ts";
 import { type Replacement, updateElement } from "./rewrite.ts";
-import { isMarker } from "./text.ts";
 
 /** A piece of a document: blocks as they stand, or stood, in one of its parts. */
 export interface Excerpt {

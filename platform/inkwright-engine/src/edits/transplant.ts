@@ -10,6 +10,7 @@ import {
 } from "../package/relationships.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { element, elementsOf, withAppended, type XmlElement, type XmlNode } from "../xml/tree.ts";
+import { isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import {
   type Excerpt,
@@ -19,7 +20,6 @@ import {
   withoutRanges,
 } from "./moved-ranges.ts";
 import { drawingIdsFor, storePicture } from "./pictures.ts";
-import { isMarker } from "./text.ts";
 
 /** Attributes that identify one element of one document, or the session in which it was edited. */
 const IDENTIFYING = /^(w14:(paraId|textId)|w:rsid.*)$/;

@@ -1,10 +1,10 @@
+import { isMarker, withOnlyRange } from "../../edits/deletions.ts";
 import { beginEditing } from "../../edits/editing.ts";
 import { withLeaves } from "../../edits/leaves.ts";
 import { withMergesRestarted } from "../../edits/merges.ts";
 import type { Excerpt } from "../../edits/moved-ranges.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { transformed, updateElement } from "../../edits/rewrite.ts";
-import { isMarker, withOnlyRange } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import {
   BLOCK_WRAPPERS,

@@ -1,11 +1,11 @@
 import { containerOf, deleteBlocks, deleteMarks, isMarkDeleted } from "../../edits/blocks.ts";
 import { withKeptComments } from "../../edits/comments.ts";
+import { deleteContent, deleteRange } from "../../edits/deletions.ts";
 import { type Editing, restoredProperties } from "../../edits/editing.ts";
 import { formatParagraph, hasOwnMark } from "../../edits/formatting.ts";
 import { isStoryContainer } from "../../edits/joins.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { replaceElements, updateElement } from "../../edits/rewrite.ts";
-import { deleteContent, deleteRange } from "../../edits/text.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { blocksOf, paragraphsOf } from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";

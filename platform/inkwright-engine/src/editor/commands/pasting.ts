@@ -8,6 +8,7 @@ import {
   withRowMark,
 } from "../../edits/blocks.ts";
 import { withChangesAccepted } from "../../edits/decisions.ts";
+import { isMarker } from "../../edits/deletions.ts";
 import { type Editing, restoredProperties, revisionMark } from "../../edits/editing.ts";
 import {
   formatMark,
@@ -25,7 +26,7 @@ import { copyAsRead } from "../../edits/readable-copy.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
 import { gridOf, tableOf } from "../../edits/tables.ts";
-import { type FormattedContent, isMarker } from "../../edits/text.ts";
+import type { FormattedContent } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
 import { documentOfOutline } from "../../formats/new-document.ts";
 import type { OutlineBlock } from "../../formats/outline.ts";

@@ -3,7 +3,7 @@ import type { Point } from "../../edits/comments.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
 import type { PropertiesChange } from "../../edits/formatting.ts";
 import { withKeptRevisionIds } from "../../edits/revision-ids.ts";
-import { withTracking } from "../../edits/tracking.ts";
+import { withTracking } from "../../edits/tracking-switch.ts";
 import { storyPartsOf } from "../../model/parts.ts";
 import { asksForTracking } from "../../model/revisions.ts";
 import {

@@ -1,4 +1,5 @@
 import { splitParagraph } from "../../edits/blocks.ts";
+import { deleteContent, type Edited } from "../../edits/deletions.ts";
 import type { Editing } from "../../edits/editing.ts";
 import { showsPlaceholder } from "../../edits/enclosures.ts";
 import {
@@ -14,12 +15,7 @@ import {
 import { contentOfText } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
-import {
-  deleteContent,
-  type Edited,
-  type FormattedContent,
-  replaceContent,
-} from "../../edits/text.ts";
+import { type FormattedContent, replaceContent } from "../../edits/text.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
