@@ -47,8 +47,9 @@ export function typedNumberIn(text: string): TypedNumber | null {
   return number && isOfSentence(text, number) ? null : number;
 }
 
-/** An automatic number. */
-export function numberOf(label: string): TypedNumber {
+/** An automatic number, or one that somebody knows a clause by. */
+export function numberOf(shown: string): TypedNumber {
+  const label = shown.replace(/^\{#(.*)\}$/s, "$1");
   const plain = { path: [label], form: label, indent: "", written: label, gap: "", isSure: true };
   return parse(label) ?? plain;
 }

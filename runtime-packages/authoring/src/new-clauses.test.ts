@@ -1009,6 +1009,18 @@ test.each(["Rubbish", "paper"])(
   },
 );
 
+test.each([
+  ["Terms", "3. Law", ["1 Rent", "2 Terms", "1) cash", "2) gold", "3 Law"]],
+  ["Rent", "1. Price", ["1 Rent", "2 Price", "3 Terms", "1) cash", "2) gold"]],
+])("below %j, %j is an item of the list whose signs it has", async (above, written, shown) => {
+  const lists = numbering(["decimal", "%1."]) + numberingOf("2", ["decimal", "%1)"]);
+  const body = [item("Rent"), item("Terms"), listItem("cash", 2), listItem("gold", 2)];
+  const document = await opened(body, { numbering: lists });
+  const after = await idOf(document, above === "Terms" ? "gold" : above);
+  await document.insertBlocks(written, { after });
+  expect((await paragraphsOf(document)).map(({ text }) => text)).toEqual(shown);
+});
+
 test("an item between two others isn't spaced like the last of the list", async () => {
   const last = item("Pay").replace("</w:numPr>", '</w:numPr><w:spacing w:after="240"/>');
   const document = await opened([item("Work"), last], { numbering: NUMBERING });

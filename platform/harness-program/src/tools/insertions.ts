@@ -85,7 +85,7 @@ export class Insertions {
     const targets = Array.from(result.matchAll(TARGET));
     for (const [index, [, target]] of targets.entries()) {
       const line = lines[index]?.replace(/^[\s#*]+/, "") ?? "";
-      const number = typedNumberIn(line)?.written;
+      const number = typedNumberIn(line)?.written.replace(/^\{#|\.?\}?$/g, "");
       if (number) this.#written.set(target!, number);
     }
     return targets.map(([, , id]) => id!);

@@ -111,7 +111,7 @@ function paragraphsAbove(state: PackageState, container: XmlElement): XmlElement
 }
 
 /** The numbered paragraphs around a place. Of each kind, the nearest tells which number comes next there. */
-export class NumberingPlace {
+class NumberingPlace {
   readonly #count = itemCounter();
   /** The last one above of each level of a list and each form of typed numbers, and the first ones below. */
   readonly #above = new Map<string, Peer>();

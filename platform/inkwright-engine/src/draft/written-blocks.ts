@@ -90,7 +90,7 @@ export function insertWritten(
 }
 
 /** The text of a block with the number that it was written with. */
-export function textOf({ list, runs }: WrittenBlock): string {
+function textOf({ list, runs }: WrittenBlock): string {
   const marker = list?.kind === "numbered" ? list.marker : "";
   return marker + runs.map(({ text }) => text).join("");
 }
