@@ -65,14 +65,6 @@ function valueOfPower(base: string, exponent: string): string | undefined {
   return (Number(base) ** power).toFixed(Math.max(0, -power));
 }
 
-/** The numbers that a text's powers may stand for: 10 days with note 2, in "10² days", or 100. */
-export function valuesOfPowers(text: string): string[] {
-  return Array.from(text.matchAll(POWER)).flatMap(([, base = "", exponent = ""]) => [
-    base,
-    valueOfPower(base, exponent) ?? base,
-  ]);
-}
-
 /**
  * Sets raised and lowered figures apart from the word before them, so that "900¹" holds the word 900.
  * "10⁶" and "m²" stand there in both ways.

@@ -170,15 +170,13 @@ async function citedBlock(app: Awaited<ReturnType<typeof start>>, word: string):
   return parseWorkspaceCitation(/\]\((\S+?)\)/.exec(answer)![1]!).block ?? "";
 }
 
-const UNRELATED = "Trout swim in the reservoir until the first snow has fallen.";
-
 test("a citation into a PDF comes back with its place and its grade", async () => {
-  const passage = "The kestrel hovers over the motorway at dusk.";
+  const passage = "The kestrel hovers over the motorway for 20 minutes.";
   const app = await start({
     "birds.pdf": await samplePdf([paragraph(100, "Owls hunt by night."), paragraph(500, passage)]),
   });
   const blockId = await citedBlock(app, "kestrel");
-  const queries = [passage, UNRELATED].map((claim) => ({ blockId, claim }));
+  const queries = [passage, passage.replace("20", "50")].map((claim) => ({ blockId, claim }));
   const resolutions = await app.page.evaluate(
     ([id, queries]) => kyrIpc.resolveCitationBlocks(id, "birds.pdf", queries),
     [app.agentId, queries] as const,
@@ -222,7 +220,7 @@ test("a citation into a Word file keeps its place and its grade when the file ch
     file,
     docxOf(["Lease", "A new first clause.", NOTICE].map((text) => wordParagraph(text))),
   );
-  const moved = await resolve(blockId, NOTICE, UNRELATED);
+  const moved = await resolve(blockId, NOTICE, NOTICE.replace("three", "five"));
   expect(moved[0]).toMatchObject({ ok: true, pageIndex: 0, blockText: NOTICE });
   expect(moved[0]).not.toHaveProperty("pointer");
   expect(moved.map(groundingStateOf)).toEqual(["supported", "unsupported"]);

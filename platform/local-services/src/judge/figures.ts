@@ -1,42 +1,87 @@
-import { datesIn, withDates } from "@kyr/node-kit/dates.ts";
-import { type Language, REFERENCES } from "@kyr/node-kit/prose.ts";
-import { wordsOf } from "../text/words.ts";
+import { datesIn, type NamedDate } from "@kyr/node-kit/dates.ts";
+import type { Language } from "@kyr/node-kit/prose.ts";
+import { tokensOf } from "./tokens.ts";
 
-/**
- * The figures of a text, without the zeros that don't count. References such as "Section 4" give a
- * location, which another text need not repeat.
- */
-export function figuresIn(text: string, language: Language): string[] {
-  // "31.12." is no amount.
-  const plain = withDates(text.replace(REFERENCES, ""), (date) => date.replace(/[./-]/g, " / "));
-  return wordsOf(plain, language)
-    .filter((word) => /^\d/.test(word))
-    .map(withoutIdleZeros);
-}
+/** A word, sign or number, or the ways in which a date may be read: "04/01" is 4 January or 1 April. */
+export type Term = string | readonly NamedDate[];
 
-function withoutIdleZeros(figure: string): string {
-  const short = figure.replace(/^0+(?=\d)/, "");
-  return short.includes(".") ? short.replace(/(?<!0)0+$/, "").replace(/\.$/, "") : short;
-}
+/** The terms of a sentence, in order and without its punctuation. */
+export type Saying = readonly Term[];
 
-/** "17:30", "8h30", "5 pm", and both of "8.30 bis 17.00 Uhr". */
-const TIME =
-  /(?<![\d.,:])([01]?\d|2[0-3])(?:[:h]([0-5]\d)(?![\d:])|(?:\.([0-5]\d))?(?=(?:\s?(?:to|bis|[-–])\s?\d[\d.:]{0,4})?\s?(?:[ap]\.?m|Uhr)(?!\p{L})))/giu;
+const PUNCTUATION = new Set(", : ( ) [ ]".split(" "));
 
-/**
- * The figures by which the dates and times of a text may be written elsewhere: "4 January 2026" as "04/01/26",
- * and "17:30" as "5.30 pm".
- */
-export function datesInFigures(text: string): string[] {
-  const times = [...text.matchAll(TIME)].flatMap(([, hour, whole, short]) => {
-    const minutes = whole ?? short ?? "00";
-    const hours = [Number(hour), (Number(hour) + 12) % 24];
-    return [minutes, ...hours, ...hours.map((one) => `${one}.${minutes}`)];
+/** The full stop behind "It was 1.5.", which isn't 1 May. */
+const FULL_STOP = /\.["'”’»)\]]*\s*$/;
+
+export function sayingOf(text: string, language: Language | undefined = "en"): Saying {
+  const sentence = text.replace(FULL_STOP, "");
+  let end = 0;
+  const pieces = datesIn(sentence).map(({ index, text: date, readings }) => {
+    const before = tokensOf(sentence.slice(end, index), language);
+    end = index + date.length;
+    return [...before, readings];
   });
-  const dates = datesIn(text).flatMap(({ readings }) =>
-    readings
-      .flatMap(({ day, month, year }) => [day, month, year, year && year % 100])
-      .flatMap((figure) => (figure === undefined ? [] : String(figure))),
+  const saying = [...pieces.flat(), ...tokensOf(sentence.slice(end), language)];
+  return saying.filter((one) => typeof one !== "string" || !PUNCTUATION.has(one));
+}
+
+/** Whether a term is a number or date. */
+export function isFigure(one: Term): boolean {
+  return typeof one !== "string" || /^\d/.test(one);
+}
+
+/** Whether two terms are the same: also a number in another scale, and dates that agree in what both name. */
+export function isSame(one: Term, other: Term): boolean {
+  if (typeof one === "string" && typeof other === "string") {
+    const areFigures = isFigure(one) && isFigure(other);
+    return one === other || (areFigures && haveSameDigits(digitsOf(one), digitsOf(other)));
+  }
+  if (typeof one === "string" || typeof other === "string") return false;
+  return one.some((date) => other.some((another) => mayBeOneDate(date, another)));
+}
+
+/**
+ * Whether a claim has another figure than a text. None is one that is rounded or cut off, "26" for 2026, or 5 o'clock
+ * for 17:00.
+ */
+export function isOtherFigure(claimed: Term, given: Term): boolean {
+  if (!isFigure(given) || isSame(claimed, given)) return false;
+  if (typeof claimed !== "string" || typeof given !== "string")
+    return typeof claimed === typeof given;
+  const isShortYear =
+    [claimed, given].some((one) => /^(?:19|20)\d\d$/.test(one)) &&
+    claimed.slice(-2) === given.slice(-2) &&
+    claimed.length !== given.length;
+  const isAfternoon = Number(given) <= 24 && Number(given) - Number(claimed) === 12;
+  return !isShortYear && !isAfternoon && !isRounded(claimed, given);
+}
+
+function mayBeOneDate(one: NamedDate, other: NamedDate): boolean {
+  return (["day", "month", "year"] as const).every(
+    (part) => one[part] === undefined || other[part] === undefined || one[part] === other[part],
   );
-  return [...dates, ...times.map((figure) => withoutIdleZeros(String(figure)))];
+}
+
+/** The digits of a number that count, such as "1.25" for 1250, and its power of ten. */
+type Digits = readonly [digits: string, power: number];
+
+function digitsOf(figure: string): Digits {
+  const [digits = "", power] = Number(figure).toExponential().split("e");
+  return [digits, Number(power)];
+}
+
+/** Whether two numbers differ at most in their scale, which may be cents, percent or thousands, but not tens. */
+function haveSameDigits([one, power]: Digits, [other, otherPower]: Digits): boolean {
+  return one === other && Math.abs(power - otherPower) !== 1;
+}
+
+function isRounded(claimed: string, given: string): boolean {
+  if (Math.round(Number(given)) === Number(claimed)) return true;
+  const digits = digitsOf(claimed);
+  const maximumSignificantDigits = digits[0].replace(".", "").length;
+  return (["halfExpand", "trunc"] as const).some((roundingMode) => {
+    const options = { maximumSignificantDigits, roundingMode, useGrouping: false };
+    const rounded = new Intl.NumberFormat("en", options).format(Number(given));
+    return haveSameDigits(digits, digitsOf(rounded));
+  });
 }

@@ -1,17 +1,25 @@
-import { readingsOf } from "@kyr/node-kit/broken-words.ts";
-import { type Language, languageOf, mayBeOrdinal } from "@kyr/node-kit/prose.ts";
+import { mayBeOrdinal } from "@kyr/node-kit/prose.ts";
 import { wordsOf } from "../text/words.ts";
-import { isUnrelated, readText, speaksAgainst } from "./contradictions.ts";
-import {
-  COLUMN_BORDER,
-  currentText,
-  independentStatementsOf,
-  statementsOf,
-  withoutNumber,
-} from "./statements.ts";
+import { speaksAgainst } from "./contradictions.ts";
+import { readPassages } from "./passages.ts";
+import { statementsOf, withoutNumber } from "./statements.ts";
 import { tokensOf } from "./tokens.ts";
 
-/** The judge only compares words, so it gives one of three fixed answers. */
+/*
+ * The judge only compares words. Its rule:
+ *
+ * 1. A quotation is supported: each sentence of the claim is one of the passages' own, or each of its clauses is.
+ *    It doesn't matter how its numbers are written.
+ * 2. A passage speaks against a claim that repeats one of its sentences with one other figure, or with or without
+ *    a "not". That figure stands nowhere else in the passage, nor does the sentence with its "not".
+ * 3. The claim may leave out what the sentence has in brackets, but no figure, and nothing right behind one.
+ * 4. In a table, each cell is such a sentence, whatever order the claim has its words in: the names that the row
+ *    begins with, the heading above, and the cell.
+ * 5. A figure in another scale, a rounded one and a date without its year are no other figures.
+ * 6. All else is unclear, and so is what several passages are cited for: it may be worked out from them.
+ */
+
+/** The three answers. */
 const YES = 0.95;
 const CANNOT_TELL = 0.4;
 const NO = 0.05;
@@ -20,49 +28,43 @@ const NO = 0.05;
 const SHORTEST_STATEMENT = 3;
 /** The fewest characters of a quotation that may end in "…". A shorter one often lacks a condition. */
 const SHORTEST_CUT = 200;
-/** A longer text that doesn't end a sentence probably goes on, on the next page, in characters. */
-const LONGEST_LINE = 100;
 /** A longer claim is not compared, in characters. */
 const LONGEST_CLAIM = 5000;
 
-/** Passages as they are compared with a claim. Their language decides how numbers are read. */
-interface ReadPassages {
-  sentences: readonly string[][];
-  language: Language | undefined;
-}
-
-/** How likely it is that the passages state what a claim states. One that opens with "…" may lack a date. */
+/** How likely it is that the passages state what a claim states. */
 export function support(claim: string, passages: readonly string[]): number {
   if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
-  const read = readPassages(passages);
-  if (!claim.startsWith("…") && isStated(claim, read)) return YES;
-  const text = readText(passages);
-  // A table may compare an old clause with its opposite.
-  const isOpposite = !text.isTable && isNegated(tokensOf(claim, read.language), read);
-  return isOpposite || speaksAgainst(text, claim) ? NO : CANNOT_TELL;
+  // One that opens with "…" may lack a date.
+  if (!claim.startsWith("…") && isStated(claim, passages)) return YES;
+  // From several passages, a claim may be put together or worked out.
+  const [passage, another] = passages;
+  return passage && !another && speaksAgainst(passage, claim) ? NO : CANNOT_TELL;
 }
 
-/** How likely it is that one of these passages has something that a claim relies on. */
-export function relevance(claim: string, passage: string, passages: readonly string[]): number {
+/** How likely it is that a passage has something that a claim relies on. */
+export function relevance(claim: string, passage: string): number {
   if (claim.length > LONGEST_CLAIM) return CANNOT_TELL;
-  const read = readPassages([passage]);
-  const clauses = clausesOf(claim);
-  if ([claim, ...clauses].some((part) => isStated(part, read))) return YES;
-  return isUnrelated(claim, readText([passage]), readText(passages)) ? NO : CANNOT_TELL;
+  return [claim, ...clausesOf(claim)].some((part) => isStated(part, [passage])) ? YES : CANNOT_TELL;
 }
 
-/** Whether each sentence of a claim, or else each of its clauses, is one of the sentences. */
-function isStated(claim: string, { sentences, language }: ReadPassages): boolean {
-  const isFound = (part: string) => {
+/** Whether each sentence of a claim, or else each of its clauses, is one of the passages' sentences. */
+function isStated(claim: string, passages: readonly string[]): boolean {
+  const { sentences, language } = readPassages(passages);
+  const read = (sentence: string) =>
+    tokensOf(sentence, language).concat(IS_CUT.test(sentence) ? "…" : []);
+  const written = sentences.map(read);
+  const unnumbered = sentences.flatMap(withoutNumber).map(read);
+  const isAmong = (said: readonly string[][], part: string) => {
     const tokens = tokensOf(part, language);
     const isCutOff = part.length >= SHORTEST_CUT && /…\P{L}*$/u.test(part);
-    return sentences.some((sentence) =>
-      areEqual(tokens, isCutOff ? sentence.slice(0, tokens.length) : sentence),
-    );
+    return said.some((one) => areEqual(tokens, isCutOff ? one.slice(0, tokens.length) : one));
   };
+  const isFound = (part: string) => isAmong(written, part) || isAmong(unnumbered, part);
   // A claim keeps a list's "2." if its own few words don't tell whether that is "the second".
   const isItemFound = (part: string) =>
-    /^\d+\.\s/.test(part) && !mayBeOrdinal(part, language) && withoutNumber(part).some(isFound);
+    /^\d+\.\s/.test(part) &&
+    !mayBeOrdinal(part, language) &&
+    withoutNumber(part).some((item) => isAmong(written, item));
   const isStatement = (clause: string) => wordsOf(clause).length >= SHORTEST_STATEMENT;
   const parts = statementsOf(claim);
   return (
@@ -76,49 +78,13 @@ function isStated(claim: string, { sentences, language }: ReadPassages): boolean
   );
 }
 
+/** A passage that ends so leaves something out, perhaps a condition. */
+const IS_CUT = /(?:…|\.{3})["'”’»)\]]*\s*$/;
+
 function areEqual(one: readonly string[], other: readonly string[]): boolean {
   return one.length > 0 && one.length === other.length && one.every((it, at) => it === other[at]);
 }
 
 function clausesOf(claim: string): string[] {
   return claim.split(/;\s|,?\s(?:and|und)\s(?=(?:the|der|die|das)\s)/i);
-}
-
-/** What the app adds below a Word block about its tracked changes; it quotes deleted text. */
-const CHANGE_LIST = "\n[This block has ";
-
-/** The first row of a table. It only says what the figures below it are. */
-const HEADINGS = /^(?=[^\n]*\n[^\n]*\s\|)[^\n]*\s\|[^\n]*\n/;
-const LINK_TARGET = /(?<=\])\([^)\s(]*\)/g;
-
-/** Reads each of the passages' sentences, without Word markup and Markdown link targets. */
-function readPassages(passages: readonly string[]): ReadPassages {
-  const texts = passages.map((passage) => {
-    const current = currentText(passage.split(CHANGE_LIST, 1)[0]!);
-    const text = current.replace(LINK_TARGET, "").replace(HEADINGS, "");
-    const isLong = text.length > LONGEST_LINE && !COLUMN_BORDER.test(text);
-    return isLong && /[\p{L}\d,]$/u.test(text) ? `${text} …` : text;
-  });
-  // One may go on with the one before it, as the items of a Word document's list do.
-  const text = texts.join("\n\n");
-  const language = languageOf(text);
-  const sentences = readingsOf(text)
-    .flatMap(independentStatementsOf)
-    .flatMap((sentence) => [sentence, ...withoutNumber(sentence)])
-    .map((sentence) => tokensOf(sentence, language).concat(IS_CUT.test(sentence) ? "…" : []));
-  return { sentences, language };
-}
-
-/** A passage that ends so leaves something out, perhaps a condition. */
-const IS_CUT = /(?:…|\.{3})["'”’»)\]]*\s*$/;
-
-/** Whether the claim is a sentence, except for a "not" that only one of them has. */
-function isNegated(claim: readonly string[], { sentences }: ReadPassages): boolean {
-  const affirmed = (tokens: readonly string[]) =>
-    tokens.filter((token) => token !== "not" && token !== "nicht");
-  const affirmedClaim = affirmed(claim);
-  return sentences.some(
-    (sentence) =>
-      Math.abs(claim.length - sentence.length) === 1 && areEqual(affirmedClaim, affirmed(sentence)),
-  );
 }

@@ -28,7 +28,7 @@ export function judge(
   const answers = Object.entries(questions).map(([name, { instructions }]) => {
     const [, number] = ONE_PASSAGE.exec(instructions) ?? [];
     const noul = number
-      ? relevance(claim, passages.get(number) ?? "", [...passages.values()])
+      ? relevance(claim, passages.get(number) ?? "")
       : support(claim, [...passages.values()]);
     return [name, { type: "noul", noul }] as const;
   });

@@ -5,7 +5,7 @@ import { BLOCK_MARKER, sentencesOf, withoutWordMarkup, wordsOf } from "../text/w
 const BLOCK_START = /^\s*(?:$|\||#|\d{1,9}[.)]\s)/;
 
 /** The row of a table has this between its columns. */
-export const COLUMN_BORDER = /(?:^|\s)\|(?:\s|$)/;
+export const COLUMN_BORDER = /(?<=^|\s)\|(?=\s|$)/;
 
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
 

@@ -31,6 +31,7 @@ const MINUS = /(?<=^|\s)-(?=\S)/g;
 export function tokensOf(sentence: string, language: Language | undefined): string[] {
   const text = plainNumbers(sentence, language)
     .replace(BILLION, (word) => (language === "en" ? word : "billionen"))
+    .replace(/\bcan(?:not|['’]t)\b/gi, "can not")
     .replace(/n['’]t\b/gi, " not")
     .replace(REPEATED_IN_FIGURES, (figure, at, whole) =>
       repeatsPreviousNumber(figure, whole, at) ? "" : figure,

@@ -92,12 +92,6 @@ for (const length of ["short", "long"] as const) {
   }
 }
 
-/** Whether a text counts in thousands, millions or more, and so mostly rounds. */
-export function countsInMultiples(text: string): boolean {
-  const words = text.toLowerCase().match(/[\p{L}\p{M}]+/gu) ?? [];
-  return words.some((word) => (MULTIPLES.get(word) ?? 0) > 100);
-}
-
 /** "One" is a number in front of these, and mostly a pronoun elsewhere. */
 const MEASURES =
   /^(?:hundred|thousand|million|billion|day|week|month|year|hour|minute|percent|time|cop)/;
@@ -159,39 +153,4 @@ function startsNumber(word: string, next: string, length: number): boolean {
   if (/^\d/.test(word)) return length === 0 && MULTIPLES.has(next);
   if (word === "one" && length === 0) return MEASURES.test(next);
   return VALUES.has(word);
-}
-
-const SPELLED_VALUES = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, 20, 30, 60, 90];
-
-/** How these are spelled where it isn't read above, in order; several forms of one have a "/" between them. */
-const SPELLED: Partial<Record<Language, string>> = {
-  de: "erste/ersten/erster/erstes zweite/zweiten/zweiter/zweites dritte/dritten/dritter/drittes vierte/vierten/viertes fünfte/fünften sechste/sechsten siebte/siebten achte/achten neunte/neunten zehnte/zehnten elfte/elften zwölfte/zwölften vierzehnten fünfzehnten zwanzigsten dreißigsten/dreissig sechzigsten/sechzig neunzigsten/neunzig",
-  fr: "un/une/premier/première deux/deuxième trois/troisième quatre/quatrième cinq six sept huit neuf dix onze douze quatorze quinze vingt trente soixante quatre-vingt-dix",
-  es: "un/una/uno/primer/primero dos/segundo tres/tercer/tercero cuatro/cuarto cinco seis siete ocho nueve diez once doce catorce quince veinte treinta sesenta noventa",
-  it: "un/una/uno/primo due/secondo tre/terzo quattro/quarto cinque sei sette otto nove dieci undici dodici quattordici quindici venti trenta sessanta novanta",
-  nl: "een/één/eerste twee/tweede drie/derde vier/vierde vijf zes zeven acht negen tien elf twaalf veertien vijftien twintig dertig zestig negentig",
-  da: "en/et/én/første to/anden/andet tre/tredje fire/fjerde fem seks syv otte ni ti elleve tolv fjorten femten tyve tredive tres halvfems",
-  pl: "jeden/jedna/jednego/pierwszy dwa/dwie/dwóch/drugi trzy/trzech/trzeci cztery/czterech/czwarty pięć/pięciu sześć/sześciu siedem/siedmiu osiem/ośmiu dziewięć/dziewięciu dziesięć/dziesięciu jedenaście/jedenastu dwanaście/dwunastu czternaście/czternastu piętnaście/piętnastu dwadzieścia/dwudziestu trzydzieści/trzydziestu sześćdziesiąt/sześćdziesięciu dziewięćdziesiąt/dziewięćdziesięciu",
-  cs: "jeden/jedna/jednoho/první dva/dvě/dvou/druhý/druhé tři/tří/třetí čtyři/čtyř/čtvrtý/čtvrté pět/pěti šest/šesti sedm/sedmi osm/osmi devět/devíti deset/deseti jedenáct/jedenácti dvanáct/dvanácti čtrnáct/čtrnácti patnáct/patnácti dvacet/dvaceti třicet/třiceti šedesát/šedesáti devadesát/devadesáti",
-};
-
-const spelledBy = (languages: readonly Language[]) =>
-  new Map(
-    languages.flatMap((language) =>
-      (SPELLED[language] ?? "")
-        .split(" ")
-        .flatMap((forms, at) =>
-          forms.split("/").map((form) => [form, String(SPELLED_VALUES[at])] as const),
-        ),
-    ),
-  );
-const SPELLED_IN_ANY = spelledBy(LANGUAGES);
-
-/** Writes the numbers that a text has in words in digits, such as "trois", "dritten" and "trzech". */
-export function withSpelledNumbers(text: string, language: Language | undefined): string {
-  const digits = language ? spelledBy([language]) : SPELLED_IN_ANY;
-  return text.replace(
-    /[\p{L}\p{M}]+(?:-[\p{L}\p{M}]+)*/gu,
-    (word) => digits.get(word.toLowerCase()) ?? word,
-  );
 }
