@@ -158,29 +158,50 @@ test("a cell of a Word document's table comes with its headings and its row", as
   ]);
 });
 
-test("a cited cell stays the same when a row with the same figure is added above it", async () => {
+/** A Word document with a table of sites and depths, which can be read and have its citations looked up. */
+function documentWithDepths() {
   const [workdir, docbundlesRoot] = [temporaryFolder(), temporaryFolder()];
   const path = join(workdir, "notes.docx");
   const library = new DocumentLibrary({ workdir, docbundlesRoot, runtimeDir: stagedRuntime() });
   onTestFinished(() => library.close());
-  const rows = [["Selby", "20 cm"]];
-  /** The ids by which the depths are cited. */
-  const read = async () => {
-    writeFileSync(path, docxOf([table([["Site", "Depth"], ...rows])]));
-    const { passages } = await library.read({ path });
-    const depths = passages.flatMap(({ cells = [] }) => cells.slice(1)).slice(1);
-    return depths.map(({ target }) => parseWorkspaceCitation(target("notes.docx")).block!);
+  const withHeadings = (rows: string[][]) => [["Site", "Depth"], ...rows];
+  return {
+    /** Writes the table and returns the ids by which its depths are cited. */
+    async write(rows: string[][]) {
+      writeFileSync(path, docxOf([table(withHeadings(rows))]));
+      const { passages } = await library.read({ path });
+      const depths = passages.flatMap(({ cells = [] }) => cells.slice(1)).slice(1);
+      return depths.map(({ target }) => parseWorkspaceCitation(target("notes.docx")).block!);
+    },
+    lookUp(cited: string[], rows: string[][]) {
+      const place = resolveBundlePath(docbundlesRoot, workdir, "notes.docx");
+      if (!place.ok) throw new Error(place.refusal);
+      const currentPageTexts = async () => [withHeadings(rows).flat().join("\n")];
+      return lookupBlocks({ ...place.value, blocks: asBlocks(cited), currentPageTexts });
+    },
   };
-  const cited = await read();
+}
+
+test("a cited cell stays the same when a row with the same figure is added above it", async () => {
+  const { write, lookUp } = documentWithDepths();
+  const rows = [["Selby", "20 cm"]];
+  const cited = await write(rows);
   for (const site of ["Goole", "Beal"]) {
     rows.unshift([site, "20 cm"]);
-    cited.unshift((await read())[0]!);
+    cited.unshift((await write(rows))[0]!);
   }
-  const place = resolveBundlePath(docbundlesRoot, workdir, "notes.docx");
-  if (!place.ok) throw new Error(place.refusal);
-  const currentPageTexts = async () => [["Site", "Depth", ...rows.flat()].join("\n")];
-  const found = await lookupBlocks({ ...place.value, blocks: asBlocks(cited), currentPageTexts });
+  const found = await lookUp(cited, rows);
   expect(found).toMatchObject(rows.map((row) => ({ ok: true, value: { row: row.join(" | ") } })));
+});
+
+test("a citation of a figure that was changed doesn't go to the same figure of another row", async () => {
+  const { write, lookUp } = documentWithDepths();
+  const [beal, goole, selby] = ["Beal", "Goole", "Selby"].map((site) => [site, "20 cm"]);
+  const cited = await write([beal!, goole!, selby!]);
+  const now = [["Goole", "30 cm"], selby!];
+  await write(now);
+  const selbyNow = { ok: true, value: { row: "Selby | 20 cm" } };
+  expect(await lookUp(cited, now)).toMatchObject([miss("stale"), miss("stale"), selbyNow]);
 });
 
 test.each([

@@ -40,6 +40,25 @@ test("an index keeps every cell of an earlier table", () => {
   expect(earlier).toEqual([{ id: "table" }, ...cells]);
 });
 
+test("a cell that was changed doesn't leave its citations to the next one with the same text", () => {
+  const tableOf = (...rows: [id: string, row: string][]) => ({
+    elements: [{ id: "table", cells: rows.map(([id, row]) => ({ id, text: "5 mg", row })) }],
+  });
+  const before = tableOf(["id0", "Ramipril | 5 mg"], ["id1", "Bisoprolol | 5 mg"]);
+  const changed = merged(before, tableOf(["id0", "Bisoprolol | 5 mg"]), false);
+  expect(changed.elements[0].cells).toMatchObject([{ id: "id0", citedFrom: 9 }]);
+  expect(changed.earlier).toContainEqual(
+    expect.objectContaining({ id: "id0", row: "Ramipril | 5 mg", citedUntil: 9 }),
+  );
+  // Another cell of its row was changed.
+  const same = merged(
+    before,
+    tableOf(["id0", "Ramipril* | 5 mg"], ["id1", "Bisoprolol | 5 mg"]),
+    false,
+  );
+  expect(same.earlier).toBeUndefined();
+});
+
 test("an id that has gone to another cell is still told apart when the document is read in a new way", () => {
   const tableOf = (...rows: string[]) => ({
     elements: [{ id: "table", cells: rows.map((row, at) => ({ id: `id${at}`, text: "5", row })) }],

@@ -60,7 +60,10 @@ export function withEarlierBlocks(
 
 const useOf = ({ id, citedUntil }: Block) => `${id} ${citedUntil}`;
 
-/** The cells that still are in their row, but whose ids other cells have now. Those are marked as such. */
+/**
+ * The cells whose ids have gone to others: they still are in their row, or the others were in theirs before. Those
+ * are marked as such.
+ */
 function movedCells(
   replaced: readonly Block[],
   elements: readonly Block[],
@@ -69,13 +72,14 @@ function movedCells(
   const cells = elements.flatMap((element) => element.cells ?? []);
   const byId = new Map(cells.map((cell) => [cell.id, cell]));
   const contentOf = ({ row, text }: Block) => JSON.stringify([row, text]);
-  const contents = new Set(cells.map(contentOf));
+  const [before, now] = [replaced, cells].map((blocks) => new Set(blocks.map(contentOf)));
   return replaced.flatMap((old) => {
     const cell = byId.get(old.id);
     if (!cell) return [];
     const { citedFrom = SHORTEST_ID } = old;
     const isInOtherRow = old.row !== undefined && old.row !== cell.row;
-    const hasMoved = !isOfSameBytes && isInOtherRow && contents.has(contentOf(old));
+    const isOther = now!.has(contentOf(old)) || before!.has(contentOf(cell));
+    const hasMoved = !isOfSameBytes && isInOtherRow && isOther;
     const from = hasMoved ? Math.min(citedFrom + 1, WHOLE_ID) : citedFrom;
     if (from > SHORTEST_ID) cell.citedFrom = from;
     return from > citedFrom ? { ...old, citedUntil: from } : [];
