@@ -406,10 +406,23 @@ test("after any rewording, accepting gives the new text and rejecting the old", 
 test.each([
   ["Fees* and rates* apply from May.", "Fees* and rates* apply from June."],
   ["3 * 4 * 5 m", "3 * 4 * 6 m"],
-])("the asterisks of %j outlive a rewording", async (before, after) => {
+  ["Write <br> for a new line.", "Write <br> for a fresh line."],
+  ["Write <u>old</u> to underline it.", "Write <u>new</u> to underline it."],
+])("the signs of %j outlive a rewording", async (before, after) => {
   const document = await opened(paragraph(before));
   await document.editBlock(await idOf(document, before), after);
-  expect(await markdownOf(document)).toEqual([after]);
+  expect(await document.text()).toBe(after);
+});
+
+test("words are made bold beside a typed tag, but not reworded where it also stands for a line break", async () => {
+  const document = await opened(paragraph("Write <br> here."));
+  const bold = "Write <br> **here.**";
+  await document.emphasise({ index: 0, row: null, cell: null }, bold);
+  expect(await markdownOf(document)).toEqual([bold]);
+
+  const both = await opened(paragraph(["Write <br>", "<w:r><w:br/></w:r>", "here."]));
+  const edit = both.editBlock(await idOf(both, "Write"), "Write <br><br>there.");
+  await expect(edit).rejects.toThrow("nothing was changed");
 });
 
 test.each([

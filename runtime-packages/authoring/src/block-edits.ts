@@ -13,7 +13,14 @@ import {
   resolveId,
   summaryAt,
 } from "./blocks.ts";
-import { type InlineRun, parseBlocks, parseEditLine, parseRows } from "./edit-lines.ts";
+import {
+  hasTag,
+  type InlineRun,
+  parseBlocks,
+  parseEditLine,
+  parseRows,
+  withOwnSigns,
+} from "./edit-lines.ts";
 import { wordHunks } from "./word-hunks.ts";
 
 /** How a change is recorded. */
@@ -144,9 +151,10 @@ export async function editBlock(
   }
   const expected = await document.textAt(path, options);
   assertNoPageField(id, text, expected);
+  assertNoMixedTags(id, text, expected);
   // A cell can't be removed, so it can be emptied.
   const isEmptied = kind === "cell" && markdown.trim() === "";
-  const line = isEmptied ? NO_TEXT : parseEditLine(withOwnAsterisks(markdown, expected));
+  const line = isEmptied ? NO_TEXT : parseEditLine(withOwnSigns(markdown, expected));
   const fill = expected === "" && !isEmptied ? line.runs : null;
   const written = isEmptied ? [] : withEdgesOf(expected, line.runs);
   const hunks = fill ? [] : wordHunks(expected, written, raised);
@@ -168,12 +176,12 @@ function assertNoPageField(id: string, shown: string, plain: string): void {
   }
 }
 
-/** Escapes the asterisks of words that the old text has, too: they are characters, not emphasis. */
-function withOwnAsterisks(markdown: string, old: string): string {
-  if (!old.includes("*")) return markdown;
-  const words = new Set(old.split(/\s+/).filter((word) => word.includes("*")));
-  return markdown.replace(/\S+/g, (word) =>
-    words.has(word) ? word.replace(/(?<!\\)\*/g, "\\*") : word,
+/** Typed tags can't be told from those by which a line break and underlining are read. */
+function assertNoMixedTags(id: string, shown: string, plain: string): void {
+  const isMixed = plain.includes("\n") || shown.split("<u>").length > plain.split("<u>").length;
+  if (!hasTag(plain) || !isMixed) return;
+  throw new Error(
+    `${id} has tags such as <br> or <u> as text, beside a real line break or underlined words, so nothing was changed. Use replace-text for words in it.`,
   );
 }
 

@@ -30,8 +30,12 @@ const LINE_BREAK = /<br ?\/?>/g;
 /** A line that is to begin with what would otherwise make it a list item or a heading: "31\\. März". */
 const ESCAPED_MARKER = /^(\s*)(\d*)\\(?=[-+#.)])/;
 
-/** Holds an escaped asterisk while a line is parsed. */
+/** Hold an escaped asterisk and the escaped "<" of a tag while a line is parsed. */
 const ESCAPED_ASTERISK = "\ue000";
+const ESCAPED_TAG = "\ue001";
+
+/** The tags for a line break and for underlining. */
+const TAG = /<(?=br ?\/?>|\/?u>)/g;
 
 /**
  * The blocks of a Markdown text, at least one. Throws for a table and for a text without any. The language is
@@ -99,7 +103,7 @@ export function parseEditLine(markdown: string): WrittenBlock {
 
 /** Cuts a line into plain, bold, italic and underlined runs. Only underlining goes together with others. */
 export function parseInline(text: string): InlineRun[] {
-  const line = text.replaceAll("\\*", ESCAPED_ASTERISK);
+  const line = text.replaceAll("\\*", ESCAPED_ASTERISK).replaceAll("\\<", ESCAPED_TAG);
   const runs: InlineRun[] = [];
   const add = (piece: string, bold = false, italic = false) => {
     const text = piece.replaceAll(ESCAPED_ASTERISK, "*").replace(LINE_BREAK, "\n");
@@ -112,7 +116,23 @@ export function parseInline(text: string): InlineRun[] {
     end = index + whole.length;
   }
   add(line.slice(end));
-  return line.includes("<u>") ? withUnderlining(runs) : runs;
+  const underlined = line.includes("<u>") ? withUnderlining(runs) : runs;
+  return underlined.map((run) => ({ ...run, text: run.text.replaceAll(ESCAPED_TAG, "<") }));
+}
+
+/** Escapes the signs that a block's old text has, too: the asterisks of its words, and its tags, are characters. */
+export function withOwnSigns(markdown: string, old: string): string {
+  const text = hasTag(old) ? markdown.replace(TAG, "\\<") : markdown;
+  if (!old.includes("*")) return text;
+  const words = new Set(old.split(/\s+/).filter((word) => word.includes("*")));
+  return text.replace(/\S+/g, (word) =>
+    words.has(word) ? word.replace(/(?<!\\)\*/g, "\\*") : word,
+  );
+}
+
+/** Whether a plain text has a tag that would stand for formatting in Markdown. */
+export function hasTag(text: string): boolean {
+  return text.search(TAG) >= 0;
 }
 
 function withUnderlining(runs: readonly InlineRun[]): InlineRun[] {

@@ -708,6 +708,16 @@ test("the asterisks of a calculation and of notes are written, not taken for emp
   expect(plainText()).toContain(`${written}End`);
 });
 
+test("a text about tags keeps them as it has them when one of its words is changed", async () => {
+  const text = "Write <br> for a new line and <u>words</u> to underline them.";
+  const { use, bytes } = toolsOn(docxOf([paragraph(text)]));
+  const [, id] = /block=(\w+)\tWrite/.exec(await use("read"))!;
+  await use("edit-block", { id, text: text.replace("new", "fresh"), untracked: true });
+  const written = partsOf(bytes())["word/document.xml"]!.replace(/<[^>]*>/g, "");
+  const plain = written.replaceAll("&lt;", "<").replaceAll("&gt;", ">");
+  expect(plain).toContain(text.replace("new", "fresh"));
+});
+
 const TYPESET = "The “Client” has 30 days’ notice and 4\u00a0% interest from 3 March.";
 
 test.each<[tool: string, args: object, shown: string]>([
