@@ -1,6 +1,6 @@
 import type { TavriApiKeyStatus } from "@kyr/desktop-protocol/records.ts";
-import { anthropicCredentialStored } from "@kyr/harness/llm/models.ts";
 import { clearAnthropicApiKey, storeAnthropicApiKey } from "@kyr/harness/llm/provider-logins.ts";
+import { anthropicCredentialStored } from "@kyr/harness/llm/provider-status.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 
 /** The key is blank, so nothing was stored. */

@@ -15,12 +15,8 @@ import {
   retireAiGateway,
   setAiGatewaySession,
 } from "@kyr/harness/llm/ai-gateway.ts";
-import {
-  credentialStatus,
-  listModelOptions,
-  modelAuthFile,
-  resolveModel,
-} from "@kyr/harness/llm/models.ts";
+import { listModelOptions } from "@kyr/harness/llm/model-options.ts";
+import { resolveModel } from "@kyr/harness/llm/models.ts";
 import { connectOllama, disconnectOllama, readOllamaConfig } from "@kyr/harness/llm/ollama.ts";
 import {
   type AuthEvent,
@@ -29,6 +25,7 @@ import {
   loginOpenAiCodex,
   logoutOpenAiCodex,
 } from "@kyr/harness/llm/provider-logins.ts";
+import { credentialStatus, modelAuthFile } from "@kyr/harness/llm/provider-status.ts";
 import type { Environment } from "@kyr/node-kit/environment.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { CALLBACK_TIMEOUT_MS } from "@kyr/tavri-auth/browser-flow.ts";

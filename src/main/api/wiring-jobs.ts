@@ -1,6 +1,6 @@
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
-import { providerForModel } from "@kyr/harness/llm/models.ts";
+import { providerForModel } from "@kyr/harness/llm/model-costs.ts";
 import type { ModelAuthService } from "../account/model-auth-service.ts";
 import type { TavriAuthService } from "../account/tavri-auth-service.ts";
 import type { NativeDialogs } from "../window/native-dialogs.ts";

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { connectAiGateway, setAiGatewaySession } from "@kyr/harness/llm/ai-gateway.ts";
-import { modelAuthFile } from "@kyr/harness/llm/models.ts";
+import { modelAuthFile } from "@kyr/harness/llm/provider-status.ts";
 import { startTestServices } from "@kyr/local-services/testing/services.ts";
 import { tokensOf } from "@kyr/local-services/testing/visitor.ts";
 import { writeCachedCredentials } from "@kyr/tavri-auth/credentials.ts";

@@ -26,7 +26,10 @@ export function connectedModels(environment: Environment): ModelSource {
 }
 
 async function findModel({ provider, modelId }: Partial<ModelChoice>, environment: Environment) {
-  const { modelAuthFile, resolveModel } = await import("@kyr/harness/llm/models.ts");
+  const [{ resolveModel }, { modelAuthFile }] = await Promise.all([
+    import("@kyr/harness/llm/models.ts"),
+    import("@kyr/harness/llm/provider-status.ts"),
+  ]);
   const authFile = modelAuthFile(environment);
   try {
     const found = resolveModel({

@@ -3,18 +3,11 @@ import { dirname, join } from "node:path";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { describe, expect, test } from "vitest";
 import type { AiGatewayChatModel } from "./ai-gateway.ts";
-import {
-  catalogueFor,
-  credentialStatus,
-  harnessModel,
-  isDatedAliasOf,
-  listModelOptions,
-  lookupModelCost,
-  type ModelRequest,
-  modelAuthFile,
-  resolveModel,
-} from "./models.ts";
+import { lookupModelCost } from "./model-costs.ts";
+import { catalogueFor, isDatedAliasOf, listModelOptions } from "./model-options.ts";
+import { harnessModel, type ModelRequest, resolveModel } from "./models.ts";
 import type { OllamaModel } from "./ollama.ts";
+import { credentialStatus, modelAuthFile } from "./provider-status.ts";
 
 const anthropic = { anthropic: { type: "api_key", key: "sk" } };
 const codex = { "openai-codex": { type: "oauth", access: "a", refresh: "r", expires: 0 } };
