@@ -2,7 +2,7 @@ import {
   endsSentence,
   isFull,
   type Line,
-  linesOf,
+  linesOfPieces,
   MAX_ROW_STEP,
   type Piece,
   readsOn,
@@ -29,7 +29,7 @@ const MIN_GUTTER_WIDTH = 0.6;
  * prose become regions of their own; the columns of a table stay together.
  */
 export function regionsOf(pieces: readonly Piece[]): Line[][] {
-  const lines = linesOf(pieces);
+  const lines = linesOfPieces(pieces);
   for (const { x, start, end } of guttersIn(lines)) {
     const beside = lines.slice(start, end);
     const left = beside.map((line) => line.filter((piece) => piece.left < x));

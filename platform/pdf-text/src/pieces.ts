@@ -162,7 +162,7 @@ export function merged(parts: readonly Piece[], text: string): Piece {
 }
 
 /** Sorts pieces into lines, from the top down. */
-export function linesOf(pieces: readonly Piece[]): Line[] {
+export function linesOfPieces(pieces: readonly Piece[]): Line[] {
   const lines: Line[] = [];
   for (const piece of pieces.toSorted((a, b) => a.baseline - b.baseline)) {
     const line = lines.at(-1);

@@ -1,5 +1,5 @@
 import { type Cell, isWrappedLine } from "./cells.ts";
-import { type Line, linesOf, type Piece } from "./pieces.ts";
+import { type Line, linesOfPieces, type Piece } from "./pieces.ts";
 
 /** Cells that stand side by side. A paragraph is a row of one cell. */
 interface Row {
@@ -61,7 +61,7 @@ function inReadingOrder(cells: readonly Cell[]): Stacks {
     columns.at(-1)!.push(...cell);
     edge = Math.max(edge, right);
   }
-  return columns.map((column) => linesOf(column).flat());
+  return columns.map((column) => linesOfPieces(column).flat());
 }
 
 /** The number of row-like lines from which they count as a table, whatever surrounds them. */
@@ -76,7 +76,7 @@ function takenApart(row: Row, neighbours: readonly (Row | undefined)[]): Cell[][
   const above = new Map(
     row.cells.flatMap((cell) => cell.map((piece, at) => [piece, cell[at - 1]])),
   );
-  const lines = linesOf(row.cells.flat()).filter((line) => line.length > 1);
+  const lines = linesOfPieces(row.cells.flat()).filter((line) => line.length > 1);
   const alike = lines.slice(1).filter(
     (line) =>
       !isWrappedLine(

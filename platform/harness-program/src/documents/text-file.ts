@@ -99,7 +99,7 @@ function textIn(start: Uint8Array, encoding: string): string | undefined {
  * characters of the first line are skipped. After `room` characters, further lines are only
  * counted.
  */
-export async function linesOf(
+export async function linesOfText(
   text: AsyncIterable<string>,
   { from, to, offset, room }: Record<"from" | "to" | "offset" | "room", number>,
 ): Promise<{ lines: string[]; count: number }> {

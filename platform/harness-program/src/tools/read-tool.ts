@@ -8,7 +8,7 @@ import { UNSUPPORTED } from "../documents/folder-documents.ts";
 import type { FoundFile } from "../documents/folder-walk.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
-import { decodedText, linesOf } from "../documents/text-file.ts";
+import { decodedText, linesOfText } from "../documents/text-file.ts";
 import type { WordBlock } from "../documents/word-reader.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
@@ -115,7 +115,7 @@ async function* hashing(pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 async function readLines(file: FoundFile, text: AsyncIterable<string>, range: Range) {
   const start = { from: range.from ?? 1, offset: range.offset ?? 0 };
   const wanted = { ...start, to: range.to ?? Infinity, room: MAX_RESULT_LENGTH };
-  const { lines, count } = await linesOf(text, wanted).catch((error) =>
+  const { lines, count } = await linesOfText(text, wanted).catch((error) =>
     explainFailure(file, error),
   );
   const [from, to] = rangeWithin(range, count, "lines", file.name);

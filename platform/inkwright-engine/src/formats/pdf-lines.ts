@@ -72,7 +72,7 @@ const words = new Intl.Segmenter("th", { granularity: "word" });
 const characters = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
 /** Breaks a paragraph into lines for a column of this width. */
-export function linesOf(
+export function linesOfParagraph(
   paragraph: OutlineParagraph,
   columnWidth: number,
   fontsOf: FontsOf,

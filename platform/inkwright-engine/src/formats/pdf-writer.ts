@@ -38,7 +38,13 @@ import {
   type FontStyle,
   loadFonts,
 } from "./pdf-fonts.ts";
-import { type FontsOf, type Line, LONGEST_TEXT, linesOf, type Piece } from "./pdf-lines.ts";
+import {
+  type FontsOf,
+  type Line,
+  LONGEST_TEXT,
+  linesOfParagraph,
+  type Piece,
+} from "./pdf-lines.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 
 // All lengths are in points.
@@ -250,7 +256,7 @@ class PageWriter {
     if (!look) return;
     const { left, width } = this.#area;
     if (look.startsPage && !this.#isAtTop()) this.#startPage();
-    const lines = linesOf(paragraph, width, this.#fontsOf);
+    const lines = linesOfParagraph(paragraph, width, this.#fontsOf);
     if (!this.#isAtTop()) this.#y += look.before;
     const height = lines.reduce((sum, line) => sum + line.height, 0);
     const needed =
@@ -301,7 +307,7 @@ class PageWriter {
     return flattened(blocks).flatMap((paragraph) => {
       const own = paragraph.look;
       if (!own) return [];
-      const lines = linesOf(paragraph, Math.max(8, inner), this.#fontsOf);
+      const lines = linesOfParagraph(paragraph, Math.max(8, inner), this.#fontsOf);
       lines[0]!.height += own.before;
       lines[0]!.ascent += own.before;
       lines.at(-1)!.height += own.after;
