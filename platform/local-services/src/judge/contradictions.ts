@@ -11,8 +11,9 @@ interface ReadPassage {
   cells: readonly Cell[];
   /** All sentences, also those that were deleted or depend on others. */
   everSaid: readonly Saying[];
-  /** The figures of all these. */
-  figures: readonly Term[];
+  /** The numbers of all these, and their dates. */
+  numbers: ReadonlySet<number>;
+  dates: readonly Term[];
 }
 
 /** Words in brackets, unless they have a figure or stand right behind one and its unit. */
@@ -28,11 +29,13 @@ export function speaksAgainst(passage: string, claim: string): boolean {
   const read = (sentence: string) => sayingOf(withoutNumber(sentence)[0] ?? sentence, language);
   const versions = [withoutWordMarkup(text), textBeforeChanges(text) ?? ""];
   const everSaid = versions.flatMap(statementsOf).map(read);
+  const figures = everSaid.flat().filter(isFigure);
   const said: ReadPassage = {
     sentences: sentences.flatMap((one) => [...new Set([one, one.replace(ASIDES, "")])]).map(read),
     cells: cellsIn(cited, language),
     everSaid,
-    figures: everSaid.flat().filter(isFigure),
+    numbers: new Set(figures.map(Number)),
+    dates: figures.filter((one) => typeof one !== "string"),
   };
   return statementsOf(claim)
     .map(read)
@@ -40,17 +43,25 @@ export function speaksAgainst(passage: string, claim: string): boolean {
 }
 
 /** Whether only one figure of a sentence is unknown to the passage, which has another one in its place. */
-function saysOtherFigure({ sentences, cells, figures }: ReadPassage, stated: Saying): boolean {
-  const isKnown = (figure: Term) => figures.some((one) => isSame(figure, one));
+function saysOtherFigure(
+  { sentences, cells, numbers, dates }: ReadPassage,
+  stated: Saying,
+): boolean {
+  const isKnown = (figure: Term) =>
+    typeof figure === "string"
+      ? numbers.has(Number(figure))
+      : dates.some((date) => isSame(figure, date));
   const [figure, another] = stated.filter((one) => isFigure(one) && !isKnown(one));
   if (!figure || another) return false;
   const place = stated.indexOf(figure);
   const words = stated.toSpliced(place, 1);
-  const meant = [
-    ...sentences.filter((one) => areSame(one.toSpliced(place, 1), words)).map((one) => one[place]!),
+  const meant = new Set([
+    ...sentences
+      .filter((one) => one.length === stated.length && areSame(one.toSpliced(place, 1), words))
+      .map((one) => one[place]!),
     ...cells.filter((cell) => haveSameWords(words, cell.words)).map((cell) => cell.figure),
-  ];
-  return meant.length > 0 && meant.every((given) => isOtherFigure(figure, given));
+  ]);
+  return meant.size > 0 && [...meant].every((given) => isOtherFigure(figure, given));
 }
 
 /** Whether the passage says a sentence but for one "not", and nowhere the sentence itself. */

@@ -8,7 +8,7 @@ export type Term = string | readonly NamedDate[];
 /** The terms of a sentence, in order and without its punctuation. */
 export type Saying = readonly Term[];
 
-const PUNCTUATION = new Set(", : ( ) [ ]".split(" "));
+const PUNCTUATION = new Set([",", ":", "(", ")"]);
 
 /** The full stop behind "It was 1.5.", which isn't 1 May. */
 const FULL_STOP = /\.["'”’»)\]]*\s*$/;

@@ -591,6 +591,7 @@ test.each([
   ["The tenant is not liable.", "If he is late:\n- The tenant is liable."],
   ["The tenant may sublet.", "The tenant may {++not ++}sublet."],
   ["8. The patch doubles in size.", "3. The patch doubles in size."],
+  ["Dogs are not allowed.", "[ ] Dogs are allowed.\n[x] Dogs are not allowed."],
   ["The rent is 10,800.", "Item | Monthly amount\nThe rent | 900"],
   ["Enquiries of Spain: 150", "Rights | Enquiries | Treaty | Enquiries\nSpain | 268 | Spain | 153"],
   ["The share of Malta was 1.1.", "Country | Share\nMalta | 1.1"],
