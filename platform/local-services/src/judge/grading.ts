@@ -8,10 +8,11 @@ import { tokensOf } from "./tokens.ts";
 /*
  * The judge only compares words. Its rule:
  *
- * 1. A quotation is supported: each sentence of the claim is one of the passages' own, or each of its clauses is.
- *    It doesn't matter how its numbers are written.
+ * 1. A quotation is supported: each sentence of the claim, or each of its clauses, is a sentence of the passages,
+ *    however its numbers are written. A sentence that says something only together with others doesn't count, such
+ *    as an item below "If the rent is late:".
  * 2. A passage speaks against a claim that repeats one of its sentences with one other figure, or with or without
- *    a "not". That figure stands nowhere else in the passage, nor does the sentence with its "not".
+ *    a "not", unless that figure, or the sentence as the claim has it, stands elsewhere in the passage.
  * 3. The claim may leave out what the sentence has in brackets, but no figure, and nothing right behind one.
  * 4. In a table, each cell is such a sentence, whatever order the claim has its words in: the names that the row
  *    begins with, the heading above, and the cell.

@@ -16,7 +16,8 @@ const ONE_PASSAGE = /\bpassage \[(\d+)\]/i;
 
 /**
  * Answers questions about a claim and the passages that are to support it: whether they do, or, when
- * a question names one of the passages, whether that one has anything that the claim relies on.
+ * a question names one of the passages, whether that one has anything that the claim relies on. The rule by which it
+ * judges stands in `grading.ts`.
  */
 export function judge(
   { claim = "", passage = "" }: Readonly<Record<string, string>>,
