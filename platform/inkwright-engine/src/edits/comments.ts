@@ -177,7 +177,8 @@ function withReferences(root: XmlElement, lost: ReadonlySet<string>): XmlElement
   return waiting.length === 0 ? changed : root;
 }
 
-const referredComments = cached(
+/** The ids of the comments that have a reference in the text. */
+export const referredComments = cached(
   (state: PackageState) =>
     new Set(storyPartsOf(state).flatMap(({ root }) => paragraphsOf(root).flatMap(referencesIn))),
 );

@@ -1,7 +1,7 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
 import { mainPartOf } from "../model/parts.ts";
-import { type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
+import { isRangeMarker, type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
@@ -10,13 +10,14 @@ import {
   child,
   childrenNamed,
   descendants,
+  element,
   elementsOf,
   mapChildren,
   withChildren,
   type XmlElement,
 } from "../xml/tree.ts";
 import { isMarker } from "./deletions.ts";
-import { type Replacement, updateElement } from "./rewrite.ts";
+import { type Replacement, transformed, updateElement } from "./rewrite.ts";
 
 /** A piece of a document: blocks as they stand, or stood, in one of its parts. */
 export interface Excerpt {
@@ -117,6 +118,42 @@ export function withFollowingRanges(before: PackageState, after: PackageState): 
     withoutRanges(after, part, names),
   );
 }
+
+/** Completes the ranges of a part that have only one of their ends, but were whole or missing before. */
+export function withWholeRanges(before: XmlElement, after: XmlElement): XmlElement {
+  const broken = brokenRangesIn(after).difference(brokenRangesIn(before));
+  if (broken.size === 0) return after;
+  return transformed(after, (each) => {
+    if (!isRangeMarker(each) || !broken.has(rangeMarkedBy(each))) return each;
+    const end = (name: string) => element(name, { "w:id": each.attributes["w:id"] ?? "" });
+    if (each.name.endsWith("Start")) return [each, end(each.name.replace(/Start$/, "End"))];
+    // Only the start of a bookmark has its name.
+    return each.name === "w:commentRangeEnd" ? [end("w:commentRangeStart"), each] : [];
+  });
+}
+
+function brokenRangesIn(root: XmlElement): Set<string> {
+  const [starts, ends] = ["Start", "End"].map(
+    (side) =>
+      new Set(
+        rangeMarkersIn(root).flatMap((each) =>
+          each.name.endsWith(side) ? rangeMarkedBy(each) : [],
+        ),
+      ),
+  ) as [Set<string>, Set<string>];
+  return starts.symmetricDifference(ends);
+}
+
+function rangeMarkersIn(parent: XmlElement): XmlElement[] {
+  return elementsOf(parent).flatMap((each) => {
+    if (isRangeMarker(each)) return each;
+    return each.name === "w:p" ? rangeMarkersInParagraph(each) : rangeMarkersIn(each);
+  });
+}
+
+const rangeMarkersInParagraph = cached((paragraph: XmlElement) =>
+  descendants(paragraph, isRangeMarker),
+);
 
 /** The part of their words that a moved paragraph and its old text share at least. */
 const LEAST_SHARED = 0.6;

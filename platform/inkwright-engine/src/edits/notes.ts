@@ -8,7 +8,7 @@ import {
   type Piece,
   piecesOf,
 } from "../model/pieces.ts";
-import { type NoteKind, noteOf } from "../model/stories.ts";
+import { NOTE_REFERENCES, type NoteKind, noteOf } from "../model/stories.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import {
   cached,
@@ -21,8 +21,6 @@ import {
 import type { Editing } from "./editing.ts";
 import { contentOfText, withLeaves } from "./leaves.ts";
 import type { Excerpt } from "./moved-ranges.ts";
-
-const REFERENCES = new Set(["w:footnoteReference", "w:endnoteReference"]);
 
 /** Removes from `after` the notes whose references were in `before` and are gone. */
 export function withoutOrphanedNotes(before: PackageState, after: PackageState): PackageState {
@@ -51,7 +49,7 @@ export function withNotesInOrder(state: PackageState): PackageState {
   const references = [...referencedNotes(state)];
   const idOf = (reference: string) => Number(reference.split(" ")[1]);
   const ids = new Map(
-    [...REFERENCES].flatMap((name) => {
+    [...NOTE_REFERENCES.keys()].flatMap((name) => {
       const ofKind = references.filter((each) => each.startsWith(name) && idOf(each) > 0);
       const inOrder = ofKind.map(idOf).toSorted((a, b) => a - b);
       return ofKind.flatMap((each, index) =>
@@ -65,7 +63,7 @@ export function withNotesInOrder(state: PackageState): PackageState {
     return id ? withAttributes(each, { "w:id": id }) : each;
   };
   const visit = (each: XmlElement): XmlElement => {
-    if (REFERENCES.has(each.name)) return numbered(each, each.name);
+    if (NOTE_REFERENCES.has(each.name)) return numbered(each, each.name);
     const isWithout = each.name === "w:p" && referencesIn(each).length === 0;
     return isWithout ? each : mapChildren(each, visit);
   };
@@ -101,7 +99,7 @@ export function withNotesInBrackets({ state, blocks }: Excerpt, editing: Editing
     if (each.name !== "w:p") return mapChildren(each, visit);
     if (referencesIn(each).length === 0) return each;
     const leaves = piecesOf(each).flatMap((piece) =>
-      REFERENCES.has(piece.element.name) && !deletionOf(piece) ? wordsOf(piece) : piece,
+      NOTE_REFERENCES.has(piece.element.name) && !deletionOf(piece) ? wordsOf(piece) : piece,
     );
     return withLeaves(each, leaves, editing);
   };
@@ -114,7 +112,7 @@ const referencedNotes = cached((state: PackageState): Set<string> => {
 });
 
 const referencesIn = cached((paragraph: XmlElement): string[] =>
-  descendants(paragraph, ({ name }) => REFERENCES.has(name)).map(
+  descendants(paragraph, ({ name }) => NOTE_REFERENCES.has(name)).map(
     ({ name, attributes }) => `${name} ${attributes["w:id"]}`,
   ),
 );

@@ -1,6 +1,6 @@
 import { imageInfoOf } from "../model/image-info.ts";
 import { relatedPart, relatedXml, storyPartsOf } from "../model/parts.ts";
-import { type NoteKind, noteOf } from "../model/stories.ts";
+import { NOTE_REFERENCES, noteOf } from "../model/stories.ts";
 import { type PackageState, partBytes, partXml, withPartXml } from "../package/package.ts";
 import {
   addRelationship,
@@ -25,12 +25,7 @@ import { drawingIdsFor, storePicture } from "./pictures.ts";
 const IDENTIFYING = /^(w14:(paraId|textId)|w:rsid.*)$/;
 
 /** Attributes that refer to a relationship of their part. */
-const REFERRING = /^(r:|o:relid$)/;
-
-const NOTE_REFERENCES = new Map<string, NoteKind>([
-  ["w:footnoteReference", "footnote"],
-  ["w:endnoteReference", "endnote"],
-]);
+export const REFERRING = /^(r:|o:relid$)/;
 
 /** Whether a state of a document has the styles and lists of another one, so that their names mean the same. */
 export function hasDefinitionsOf(state: PackageState, other: PackageState): boolean {
@@ -118,7 +113,7 @@ export function transplant(
 }
 
 /** Finds or makes a link of the part `source` that leads where one of another part or document does. */
-function withLink(
+export function withLink(
   state: PackageState,
   source: string,
   link: Relationship,

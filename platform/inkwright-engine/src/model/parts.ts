@@ -13,7 +13,7 @@ import {
   relationshipsOf,
 } from "../package/relationships.ts";
 import { declarations, namespaceUri } from "../xml/namespaces.ts";
-import { cached, child, element, type XmlElement } from "../xml/tree.ts";
+import { cached, child, element, elementsOf, type XmlElement } from "../xml/tree.ts";
 
 /** The kinds of text flow that a document has. */
 export type StoryKind = "body" | "header" | "footer" | "footnote" | "endnote" | "textbox";
@@ -71,6 +71,20 @@ export function relatedPart(state: PackageState, kind: string): string | undefin
 export function relatedXml(state: PackageState, kind: string): XmlElement | undefined {
   return partXml(state, relatedPart(state, kind));
 }
+
+/** The note or comment with this id, in the part that the main part links to with this kind of relationship. */
+export function entryById(
+  state: PackageState,
+  kind: string,
+  id: string | undefined,
+): XmlElement | undefined {
+  const root = relatedXml(state, kind);
+  return root && entriesById(root).get(id);
+}
+
+const entriesById = cached(
+  (root: XmlElement) => new Map(elementsOf(root).map((each) => [each.attributes["w:id"], each])),
+);
 
 /** The main part, then the parts of headers, footers and notes. */
 export const storyPartsOf = cached((state: PackageState): readonly StoryPart[] => {

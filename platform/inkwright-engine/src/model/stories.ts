@@ -1,11 +1,17 @@
 import type { PackageState } from "../package/package.ts";
-import { cached, elementsOf, type XmlElement } from "../xml/tree.ts";
+import type { XmlElement } from "../xml/tree.ts";
 import { paragraphsOf } from "./blocks.ts";
-import { relatedXml, type StoryPart, storyPartsOf } from "./parts.ts";
+import { entryById, type StoryPart, storyPartsOf } from "./parts.ts";
 import { textBoxesIn } from "./pieces.ts";
 
 /** The two kinds of note. */
 export type NoteKind = "footnote" | "endnote";
+
+/** The kinds of note by the names of their references. */
+export const NOTE_REFERENCES: ReadonlyMap<string, NoteKind> = new Map([
+  ["w:footnoteReference", "footnote"],
+  ["w:endnoteReference", "endnote"],
+]);
 
 /** Where an element stands in a document. */
 export interface Location {
@@ -34,13 +40,8 @@ export function noteOf(
   kind: NoteKind,
   id: string | undefined,
 ): XmlElement | undefined {
-  const notes = relatedXml(state, `${kind}s`);
-  return notes && notesById(notes).get(id);
+  return entryById(state, `${kind}s`, id);
 }
-
-const notesById = cached(
-  (notes: XmlElement) => new Map(elementsOf(notes).map((note) => [note.attributes["w:id"], note])),
-);
 
 /** Finds the element with this key in any story. */
 export function locate(state: PackageState, key: number): Location | undefined {

@@ -16,7 +16,10 @@ export interface PackageState {
 /** A package without parts. */
 export const EMPTY_PACKAGE: PackageState = { parts: new Map() };
 
+/** The files that packages were read from. */
 const sources = new WeakMap<PackageState, Uint8Array>();
+/** The files that other packages were written to. */
+const exports = new WeakMap<PackageState, Uint8Array>();
 
 /** Opens a ZIP package of at most so many megabytes unpacked. Parts are parsed when they are first used. */
 export function readPackage(bytes: Uint8Array, megabytes?: number): PackageState {
@@ -28,13 +31,22 @@ export function readPackage(bytes: Uint8Array, megabytes?: number): PackageState
 }
 
 /** The package as a file: the very bytes that it was read from, if it is unchanged. Don't modify them. */
-export const packageBytes = cached(
-  (state: PackageState) => sources.get(state) ?? writeZip([...state.parts.values()].map(entryOf)),
-);
+export function packageBytes(state: PackageState): Uint8Array {
+  const known = sources.get(state) ?? exports.get(state);
+  if (known) return known;
+  const bytes = writeZip([...state.parts.values()].map(entryOf));
+  exports.set(state, bytes);
+  return bytes;
+}
 
-const entryOf = cached((part: Part) =>
-  "root" in part ? zipEntry(part.name, serializeXml(part.root)) : part,
-);
+const entries = new WeakMap<Part, ZipEntry>();
+
+function entryOf(part: Part): ZipEntry {
+  if (!("root" in part)) return part;
+  const entry = entries.get(part) ?? zipEntry(part.name, serializeXml(part.root));
+  entries.set(part, entry);
+  return entry;
+}
 
 const rootOf = cached((part: Part): XmlElement => {
   if ("root" in part) return part.root;
@@ -126,17 +138,18 @@ function withOwnBytes(entry: ZipEntry): ZipEntry {
   return { ...entry, packed, bytes: entry.bytes === entry.packed ? packed : entry.bytes };
 }
 
-/**
- * The same document without the bytes that exporting it has cached, for a history that keeps many. It has
- * those of its file, unless that `isReplaced`.
- */
-export function withoutExports(state: PackageState, isReplaced = false): PackageState {
-  if (sources.has(state) && !isReplaced) return state;
-  return {
-    parts: new Map(
-      [...state.parts].map(([name, part]) => [name, "root" in part ? { ...part } : part]),
-    ),
-  };
+/** Frees what exporting a package has cached, but for what it shares with its successor. */
+export function releaseExports(state: PackageState, successor = EMPTY_PACKAGE): void {
+  exports.delete(state);
+  for (const [name, part] of state.parts) {
+    if (successor.parts.get(name) !== part) entries.delete(part);
+  }
+}
+
+/** As `releaseExports`, for a package whose file has another version by now. */
+export function releaseFile(state: PackageState): void {
+  sources.delete(state);
+  releaseExports(state);
 }
 
 /** Whether two states hold the same document, even if edits that cancel out lie between them. */

@@ -24,13 +24,13 @@ const inBodyText =
     isInBodyText(snapshot) ? command(snapshot, editing) : undefined;
 
 /** The editor's commands that review mode offers, by name. */
-const COMMANDS = Object.entries({
-  type: typeText("word "),
+const commandsWith = (words: () => string): Record<string, Command> => ({
+  type: (snapshot, editing) => typeText(`${words()} `)(snapshot, editing),
   enter: breakParagraph,
   backspace: deleteBeside("backward", "character"),
   deleteWord: deleteBeside("forward", "word"),
   deleteSelection,
-  paste: pasteLines(["a", "", "b"]),
+  paste: (snapshot, editing) => pasteLines([words(), "", words()])(snapshot, editing),
   bold: formatText(formattingChange({ bold: true })),
   heading: applyStyle("Heading 2"),
   list: toggleList("bullet"),
@@ -46,8 +46,15 @@ const COMMANDS = Object.entries({
   removeTable,
 });
 
-/** Runs a random command, mostly at a new random selection. Returns what it did, for a failing test to say. */
-export function runRandomCommand(session: Session, random: (bound: number) => number): string {
+/**
+ * Runs a random command, mostly at a new random selection. Returns what it did, for a failing test to say. Text that it
+ * writes comes from `words`.
+ */
+export function runRandomCommand(
+  session: Session,
+  random: (bound: number) => number,
+  words = () => "word",
+): string {
   const paragraphs = paragraphsOf(bodyOf(session.snapshot.state));
   function pointIn(index: number) {
     const paragraph = paragraphs[Math.min(index, paragraphs.length - 1)]!;
@@ -63,7 +70,8 @@ export function runRandomCommand(session: Session, random: (bound: number) => nu
   const places = [anchor, head].map(
     ({ key, offset }) => `${paragraphs.findIndex((each) => each.key === key)}:${offset}`,
   );
-  const [name, command] = COMMANDS[random(COMMANDS.length)]!;
+  const commands = Object.entries(commandsWith(words));
+  const [name, command] = commands[random(commands.length)]!;
   session.run(command);
   return `${name} at ${places.join("-")}`;
 }

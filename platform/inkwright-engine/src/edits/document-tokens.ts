@@ -1,0 +1,158 @@
+import { COMMENT_MARKERS } from "../model/comments.ts";
+import { entryById } from "../model/parts.ts";
+import { fieldPartOf, type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
+import { NOTE_REFERENCES, noteOf } from "../model/stories.ts";
+import type { PackageState } from "../package/package.ts";
+import { markupOf } from "../xml/serialize.ts";
+import { cached, child, element, withChildren, type XmlElement } from "../xml/tree.ts";
+import type { Editing } from "./editing.ts";
+import { leavesCutAt, paragraphBuilder } from "./leaves.ts";
+import type { Token } from "./merged-text.ts";
+import { isControl } from "./slots.ts";
+import { isMarker } from "./text.ts";
+
+/** A piece of a document's blocks. */
+export interface DocumentToken extends Token {
+  /** What it is within a paragraph. */
+  readonly leaves: readonly Leaf[];
+  /** The block that it is, or the paragraph that it ends. */
+  readonly block?: XmlElement;
+  /** All that stands in the paragraph that it ends. */
+  readonly content?: readonly DocumentToken[];
+}
+
+/** Longer paragraphs are compared as a whole. */
+const LONGEST_PARAGRAPH = 50_000;
+
+const WORDS_AND_GAPS = /[\p{L}\p{M}\p{N}]+|\s+|./gsu;
+
+/** What the reference of a note, or a marker of a comment, stands for. */
+export function companionOf(
+  state: PackageState,
+  { name, attributes }: XmlElement,
+): XmlElement | undefined {
+  const id = attributes["w:id"];
+  const kind = NOTE_REFERENCES.get(name);
+  if (kind) return noteOf(state, kind, id);
+  return COMMENT_MARKERS.has(name) ? entryById(state, "comments", id) : undefined;
+}
+
+/** Cuts blocks, or other elements, into what can be merged on its own. */
+export function tokensOf(blocks: readonly XmlElement[], state: PackageState): DocumentToken[] {
+  return blocks.flatMap((block) => {
+    const id = `${block.name} ${block.key}`;
+    if (block.name !== "w:p") {
+      const leaf: Leaf = { element: block, run: null, wrappers: [], type: null, text: "" };
+      return { id, look: "", text: "", endsBlock: !isMarker(block), leaves: [leaf], block };
+    }
+    const content = contentOf(block, state);
+    const look = markupOf(child(block, "w:pPr") ?? block);
+    return [...content, { id, look, text: "", endsBlock: true, leaves: [], block, content }];
+  });
+}
+
+/** Builds the blocks that tokens stand for. Paragraphs that are as they were stay the same elements. */
+export function blocksFrom(tokens: readonly DocumentToken[], editing: Editing): XmlElement[] {
+  const build = paragraphBuilder(editing);
+  const blocks: XmlElement[] = [];
+  let waiting: DocumentToken[] = [];
+  const end = (paragraph: XmlElement) => {
+    blocks.push(
+      build(
+        paragraph,
+        waiting.flatMap(({ leaves }) => leaves),
+      ),
+    );
+    waiting = [];
+  };
+  for (const token of tokens) {
+    const { block, content } = token;
+    if (!block || (waiting.length > 0 && !token.endsBlock)) waiting.push(token);
+    else if (!content) {
+      if (waiting.length > 0) end(element("w:p"));
+      blocks.push(block);
+    } else if (
+      waiting.length === content.length &&
+      waiting.every((each, at) => each === content[at])
+    ) {
+      blocks.push(block);
+      waiting = [];
+    } else end(block);
+  }
+  if (waiting.length > 0) end(element("w:p"));
+  return blocks;
+}
+
+/** Fields and content controls are never divided. */
+function contentOf(paragraph: XmlElement, state: PackageState): DocumentToken[] {
+  const pieces = piecesOf(paragraph);
+  if (pieces.length === 0) return [];
+  if (plainTextOf(paragraph).length > LONGEST_PARAGRAPH || hasOpenField(pieces))
+    return [tokenOf(pieces, state)];
+  const edges = wordEdgesIn(paragraph);
+  const tokens: Leaf[][] = [];
+  let [at, depth] = [0, 0];
+  let control: XmlElement | undefined;
+  for (const leaf of leavesCutAt(paragraph, ...edges)) {
+    const last = tokens.at(-1);
+    const outer = leaf.wrappers.find(isControl);
+    const isInWord = leaf.text !== "" && last?.at(-1)?.text !== "" && !edges.has(at);
+    if (last && (depth > 0 || (outer ? outer === control : isInWord && !control))) last.push(leaf);
+    else tokens.push([leaf]);
+    const part = fieldPartOf(leaf.element);
+    if (part === "begin") depth++;
+    if (part === "end") depth--;
+    control = outer;
+    at += leaf.text.length;
+  }
+  return tokens.map((leaves) => tokenOf(leaves, state));
+}
+
+/** Where words and gaps begin, but for places where the text can't be cut. */
+function wordEdgesIn(paragraph: XmlElement): Set<number> {
+  const edges = new Set<number>();
+  for (const { index } of plainTextOf(paragraph).matchAll(WORDS_AND_GAPS)) edges.add(index);
+  for (const piece of piecesOf(paragraph)) {
+    if (isPlainText(piece)) continue;
+    for (let at = piece.begin + 1; at < piece.end; at++) edges.delete(at);
+  }
+  return edges;
+}
+
+function hasOpenField(leaves: readonly Leaf[]): boolean {
+  let depth = 0;
+  for (const { element: each } of leaves) {
+    const part = fieldPartOf(each);
+    if (part === "begin") depth++;
+    if (part === "end" && --depth < 0) return true;
+  }
+  return depth !== 0;
+}
+
+function tokenOf(leaves: readonly Leaf[], state: PackageState): DocumentToken {
+  const text = leaves.map((leaf) => leaf.text).join("");
+  const isWord = leaves.every((leaf) => isPlainText(leaf) && !leaf.wrappers.some(isControl));
+  const companions = leaves.map((leaf) => companionOf(state, leaf.element));
+  const objects = leaves.map((leaf, at) =>
+    companions[at] ? `${leaf.element.name} ${companions[at].key}` : markupOf(leaf.element),
+  );
+  return {
+    id: isWord ? text : `\ufffc${objects.join("")}`,
+    look: [...leaves.map(formatOf), ...companions.map((each) => each && markupOf(each))].join(""),
+    text,
+    endsBlock: false,
+    leaves,
+  };
+}
+
+function isPlainText({ element: { name } }: Leaf): boolean {
+  return name === "w:t" || name === "w:delText";
+}
+
+function formatOf({ run, wrappers }: Leaf): string {
+  return [...wrappers.map(openingOf), run && formatOfRun(run)].join("");
+}
+
+const openingOf = cached((wrapper: XmlElement) => markupOf(withChildren(wrapper, [])));
+
+const formatOfRun = cached((run: XmlElement) => markupOf(child(run, "w:rPr") ?? element("w:rPr")));

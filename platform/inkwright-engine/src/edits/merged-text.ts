@@ -1,0 +1,174 @@
+import { commonPieces } from "@kyr/node-kit/common-pieces.ts";
+
+/** What is changed as a whole when two people have worked on one text: a word, a gap, an object or a table. */
+export interface Token {
+  /** By this it is found in other versions of the text. */
+  readonly id: string;
+  /** What else can change about it, such as its formatting. */
+  readonly look: string;
+  /** Its letters, if it is text. */
+  readonly text: string;
+  /** Whether it ends a paragraph, or stands between paragraphs. */
+  readonly endsBlock: boolean;
+}
+
+/** The three versions of a text, and what the merge needs to know of their tokens. */
+export interface Merge<Piece extends Token> {
+  /** The text before and after a change. */
+  readonly before: readonly Piece[];
+  readonly after: readonly Piece[];
+  /** The text as it is now, in which others may have written since. */
+  readonly current: readonly Piece[];
+  /** Whether others have left a piece as it was. Only then it can be taken away. */
+  isUntouched(before: Piece, current: Piece): boolean;
+  /** Makes the change of one piece in the piece as it is now. */
+  merged(before: Piece, after: Piece, current: Piece): Piece;
+}
+
+/**
+ * Makes a change in a text as it is now. What others have written stays: where they have changed the same words,
+ * theirs count.
+ */
+export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
+  const { before, after, current } = merge;
+  const places = new Map(commonPieces(idsOf(before), idsOf(current)));
+  const removed = new Set<number>();
+  const added = new Map<number, Piece[]>();
+  const changed = new Map<number, Piece>();
+
+  function add(at: number, pieces: readonly Piece[]): void {
+    added.set(at, [...(added.get(at) ?? []), ...pieces]);
+  }
+
+  /** Puts `fresh` in the place of the pieces of the old text from `start` to `end`. */
+  function replace(start: number, end: number, fresh: readonly Piece[]): void {
+    const standing: number[] = [];
+    for (let index = start; index < end; index++) {
+      const at = places.get(index);
+      if (at !== undefined && merge.isUntouched(before[index]!, current[at]!)) standing.push(at);
+    }
+    if (standing.length === 0) return;
+    const [first, last] = [standing[0]!, standing.at(-1)!];
+    const goes = new Set(standing);
+    const isWhole =
+      standing.length === end - start &&
+      current.slice(first, last).every((each, at) => goes.has(first + at) || isBare(each));
+    if (!isWhole) {
+      if (fresh.length === 0) removeRemains(standing);
+      return;
+    }
+    if (wouldGlue(neighbour(first, -1), fresh, neighbour(last, 1))) return;
+    // Others have written before it in its paragraph, which would run into the next one.
+    const wasWhole = isStart(before, start) && before[end - 1]!.endsBlock;
+    if (wasWhole && !isStart(current, first) && !fresh.at(-1)?.endsBlock) goes.delete(last);
+    for (const at of goes) removed.add(at);
+    add(first, fresh);
+  }
+
+  /** Removes what is left of text in which others have written, but no paragraph that has words of theirs. */
+  function removeRemains(standing: readonly number[]): void {
+    const goes = new Set(standing);
+    for (const at of standing) {
+      if (!current[at]!.endsBlock) continue;
+      let start = at;
+      while (start > 0 && goes.has(start - 1) && !current[start - 1]!.endsBlock) start--;
+      if (!isStart(current, start)) goes.delete(at);
+    }
+    for (const at of goes) {
+      let [left, right] = [at - 1, at + 1];
+      while (goes.has(left)) left--;
+      while (goes.has(right)) right++;
+      const isGap = current[at]!.text.trim() === "" && current[at]!.text !== "";
+      if (!isGap || !wouldGlue(current[left], [], current[right])) removed.add(at);
+    }
+  }
+
+  function insert(index: number, fresh: readonly Piece[]): void {
+    const [left, right] = [places.get(index - 1), places.get(index)];
+    const behind = index === 0 ? 0 : left === undefined ? undefined : left + 1;
+    const inFront = index === before.length ? current.length : right;
+    const isBlock = isStart(before, index) && fresh.at(-1)!.endsBlock;
+    const choices = isBlock
+      ? [behind, inFront === undefined ? undefined : startAround(current, inFront)]
+      : isStart(before, index)
+        ? [inFront, startOfSameParagraph(index)]
+        : [behind, inFront];
+    const at = choices.find(
+      (each) =>
+        each !== undefined && !wouldGlue(neighbour(each, -1), fresh, neighbour(each - 1, 1)),
+    );
+    if (at !== undefined) add(at, fresh);
+  }
+
+  /** Where the paragraph begins now that `index` was the start of. */
+  function startOfSameParagraph(index: number): number | undefined {
+    const end = before.findIndex((each, at) => at >= index && each.endsBlock);
+    const at = places.get(end);
+    return at === undefined ? undefined : startAround(current, at);
+  }
+
+  /** The nearest piece that can be seen, on one side of a place. */
+  function neighbour(at: number, step: 1 | -1): Piece | undefined {
+    let next = at + step;
+    while (current[next] && isBare(current[next]!)) next += step;
+    return current[next];
+  }
+
+  let [index, next] = [0, 0];
+  const kept = commonPieces(idsOf(before), idsOf(after));
+  for (const [old, fresh] of [...kept, [before.length, after.length] as const]) {
+    if (old > index) replace(index, old, after.slice(next, fresh));
+    else if (fresh > next) insert(index, after.slice(next, fresh));
+    const at = places.get(old);
+    if (at !== undefined) changed.set(at, merge.merged(before[old]!, after[fresh]!, current[at]!));
+    [index, next] = [old + 1, fresh + 1];
+  }
+  const result = current.flatMap((each, at) => [
+    ...(added.get(at) ?? []),
+    ...(removed.has(at) ? [] : [changed.get(at) ?? each]),
+  ]);
+  return [...result, ...(added.get(current.length) ?? [])];
+}
+
+function idsOf(pieces: readonly Token[]): string[] {
+  return pieces.map(({ id }) => id);
+}
+
+/** Whether a piece is only a marker, such as the start of a comment. */
+function isBare({ text, endsBlock }: Token): boolean {
+  return text === "" && !endsBlock;
+}
+
+/** Whether a place is at the start of a paragraph. */
+function isStart(pieces: readonly Token[], at: number): boolean {
+  return startAround(pieces, at) === at;
+}
+
+/** The start of the paragraph that a place is in. */
+function startAround(pieces: readonly Token[], at: number): number {
+  let start = at;
+  while (start > 0 && isBare(pieces[start - 1]!)) start--;
+  if (start === 0 || pieces[start - 1]!.endsBlock) return at;
+  while (start > 0 && !pieces[start - 1]!.endsBlock) start--;
+  return start;
+}
+
+/** Whether two words would run into each other if these pieces stood between two others. */
+function wouldGlue(
+  left: Token | undefined,
+  pieces: readonly Token[],
+  right: Token | undefined,
+): boolean {
+  const [first, last] = [pieces.find(isSeen) ?? right, pieces.findLast(isSeen) ?? left];
+  return isGlued(left, first) || isGlued(last, right);
+}
+
+function isSeen(piece: Token): boolean {
+  return !isBare(piece);
+}
+
+function isGlued(left: Token | undefined, right: Token | undefined): boolean {
+  return (
+    /[\p{L}\p{M}\p{N}]$/u.test(left?.text ?? "") && /^[\p{L}\p{M}\p{N}]/u.test(right?.text ?? "")
+  );
+}

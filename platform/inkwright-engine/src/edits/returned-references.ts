@@ -1,0 +1,113 @@
+import { listReaderOf } from "../model/numbering.ts";
+import { relatedPart, relatedXml, updateSidePart } from "../model/parts.ts";
+import { valued } from "../model/properties.ts";
+import { NOTE_REFERENCES } from "../model/stories.ts";
+import type { PackageState } from "../package/package.ts";
+import { relationshipById } from "../package/relationships.ts";
+import {
+  cached,
+  childrenNamed,
+  element,
+  elementsOf,
+  mapChildren,
+  withAppended,
+  withAttributes,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { companionOf } from "./document-tokens.ts";
+import type { Editing } from "./editing.ts";
+import { addLists, nextListIds } from "./lists.ts";
+import { REFERRING, withLink } from "./transplant.ts";
+
+/** Brings content of another version of a document back, with the notes, comments, lists, links and pictures that it needs. */
+export interface ReferenceReturner {
+  /** The document with all that was brought so far. */
+  state: PackageState;
+  /** The element for this part, with the ids that what it refers to has now. */
+  returned(part: string, content: XmlElement): XmlElement;
+  /** As `returned`, but leaves what is in the element. */
+  returnedShell(part: string, shell: XmlElement): XmlElement;
+}
+
+/** `before` is the version in which the content was missing. What that had, the document still has. */
+export function referenceReturner(
+  before: PackageState,
+  source: PackageState,
+  current: PackageState,
+  editing: Editing,
+): ReferenceReturner {
+  const returner: ReferenceReturner = {
+    state: current,
+    returned: (part, content) =>
+      returnedShell(
+        part,
+        mapChildren(content, (each) => returner.returned(part, each)),
+      ),
+    returnedShell,
+  };
+
+  function returnedShell(part: string, shell: XmlElement): XmlElement {
+    const changes: Record<string, string> = {};
+    const { name, attributes } = shell;
+    for (const attribute of Object.keys(attributes)) {
+      if (REFERRING.test(attribute)) changes[attribute] = linkFor(part, attributes[attribute]!);
+    }
+    const companion = companionOf(source, shell);
+    if (companion) changes["w:id"] = idFor(name, companion);
+    if (name === "w:numId") changes["w:val"] = listFor(attributes["w:val"] ?? "");
+    const isSame = Object.entries(changes).every(([each, value]) => attributes[each] === value);
+    return isSame ? shell : withAttributes(shell, changes);
+  }
+
+  function linkFor(part: string, id: string): string {
+    const link = relationshipById(source, part, id);
+    if (!link) return id;
+    const linked = withLink(returner.state, part, link, source);
+    returner.state = linked.state;
+    return linked.id;
+  }
+
+  /** The id of a note or comment, which others may have numbered anew, or whose id they may have given to another. */
+  function idFor(reference: string, companion: XmlElement): string {
+    const note = NOTE_REFERENCES.get(reference);
+    const kind = note ? (`${note}s` as const) : "comments";
+    const root = relatedXml(returner.state, kind);
+    const known = root && entriesByKey(root).get(companion.key);
+    if (known) return known.attributes["w:id"]!;
+    const taken = new Set(elementsOf(root).map(({ attributes }) => attributes["w:id"]));
+    let id = companion.attributes["w:id"]!;
+    while (taken.has(id)) id = editing.newId();
+    const content = returner.returned(relatedPart(source, kind)!, companion);
+    returner.state = updateSidePart(returner.state, kind, (all) =>
+      withAppended(all, withAttributes(content, { "w:id": id })),
+    );
+    return id;
+  }
+
+  function listFor(id: string): string {
+    const hasList = (state: PackageState) =>
+      childrenNamed(relatedXml(state, "numbering"), "w:num").some(
+        ({ attributes }) => attributes["w:numId"] === id,
+      );
+    const isTaken = hasList(returner.state);
+    const known = lists.get(id);
+    if (known || id === "0" || (isTaken && hasList(before))) return known ?? id;
+    const numbering = element("w:numPr", undefined, [valued("w:ilvl", 0), valued("w:numId", id)]);
+    const item = listReaderOf(source)(
+      element("w:p", undefined, [element("w:pPr", undefined, [numbering])]),
+    );
+    if (!item) return id;
+    const levels = item.list.levels.flatMap((level) => level.element ?? []);
+    const ownId = isTaken ? nextListIds(returner.state)() : id;
+    returner.state = addLists(returner.state, new Map([[ownId, levels]]));
+    lists.set(id, ownId);
+    return ownId;
+  }
+  const lists = new Map<string, string>();
+
+  return returner;
+}
+
+const entriesByKey = cached(
+  (root: XmlElement) => new Map(elementsOf(root).map((each) => [each.key, each])),
+);
