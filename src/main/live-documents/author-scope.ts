@@ -4,10 +4,17 @@ export const AUTHOR_SCOPE_GLOBAL = "__kyrAuthorScope";
 /** What a mounted viewer offers to scripts: `instance`, or `document`, `editor` and more. */
 export type ViewerContext = Readonly<Record<string, unknown>>;
 
+/** The agent that runs a script. */
+export interface ScopeParticipant {
+  author: string;
+  /** When it began its turn, in milliseconds since 1970. */
+  agentSince?: number | undefined;
+}
+
 /** Records a script's edits under the agent's name and restores the person's name afterwards. */
 export interface AuthorScopeRuntime {
   /** Starts a scope and returns the context that the script should see. */
-  enter(token: string, author: string, context: ViewerContext): ViewerContext;
+  enter(token: string, participant: ScopeParticipant, context: ViewerContext): ViewerContext;
   /** Ends a scope. The person's labels return when the last one has ended. */
   exit(token: string): void;
 }
@@ -28,7 +35,7 @@ function createAuthorScopeRuntime(): AuthorScopeRuntime {
   const participantsBefore = new Map<EngineDocument, object>();
   const authorsBefore = new Map<EngineEditor, unknown>();
   const wrappedBy = new WeakMap<object, object>();
-  let ambientAuthor: string | undefined;
+  let ambient: ScopeParticipant | undefined;
 
   const isObject = (value: unknown): value is Record<PropertyKey, unknown> =>
     typeof value === "object" && value !== null;
@@ -43,10 +50,10 @@ function createAuthorScopeRuntime(): AuthorScopeRuntime {
 
   function relabelDocument(document: EngineDocument): void {
     // An abandoned script runs on after its scope, and nothing would undo its labels.
-    if (ambientAuthor === undefined || participantsBefore.has(document)) return;
+    if (ambient === undefined || participantsBefore.has(document)) return;
     const participant = document.getParticipant();
     participantsBefore.set(document, participant);
-    document.setParticipant({ ...participant, author: ambientAuthor });
+    document.setParticipant({ ...participant, ...ambient });
   }
 
   function unwrapArgument(value: unknown): unknown {
@@ -103,9 +110,10 @@ function createAuthorScopeRuntime(): AuthorScopeRuntime {
   }
 
   return {
-    enter(token, author, context) {
+    enter(token, participant, context) {
+      const { author } = participant;
       activeTokens.add(token);
-      ambientAuthor = author;
+      ambient = participant;
       const { editor } = context;
       if (isEditor(editor) && !authorsBefore.has(editor)) {
         authorsBefore.set(editor, editor.getAuthor());
@@ -122,7 +130,7 @@ function createAuthorScopeRuntime(): AuthorScopeRuntime {
     },
     exit(token) {
       if (!activeTokens.delete(token) || activeTokens.size > 0) return;
-      ambientAuthor = undefined;
+      ambient = undefined;
       const editors = [...authorsBefore];
       const documents = [...participantsBefore];
       authorsBefore.clear();

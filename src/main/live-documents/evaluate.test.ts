@@ -77,6 +77,11 @@ test("edits are recorded under the agent's label, whatever the script says", asy
     true,
     AGENTS_LABELS,
   ]);
+  const labels = "({ document }) => JSON.parse(labels())";
+  expect(await evaluate(labels, { author: "AI", agentSince: 5 })).toEqual([
+    "AI",
+    { id: 7, author: "AI", agentSince: 5 },
+  ]);
   expect(await runScript("labels()")).toBe(PERSONS_LABELS);
 });
 

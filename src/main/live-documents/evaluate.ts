@@ -11,6 +11,7 @@ import {
   AUTHOR_SCOPE_GLOBAL,
   AUTHOR_SCOPE_RUNTIME,
   type AuthorScopeRuntime,
+  type ScopeParticipant,
   type ViewerContext,
 } from "./author-scope.ts";
 import { typeTagOf } from "./rpc-params.ts";
@@ -27,6 +28,8 @@ export interface EvaluateRequest {
   timeoutMs?: number | undefined;
   /** The label under which edits of a Word document are recorded. */
   author?: string | undefined;
+  /** When the agent began its turn, in milliseconds since 1970. The person's own later edits are undone first. */
+  agentSince?: number | undefined;
 }
 
 /** A request together with what its target adds. */
@@ -66,7 +69,7 @@ interface Program {
   arg: unknown;
   /** The error's message when the viewer holds no document. */
   whenEmpty: string;
-  scope?: { token: string; author: string; runtime(): AuthorScopeRuntime };
+  scope?: { token: string; participant: ScopeParticipant; runtime(): AuthorScopeRuntime };
 }
 
 /** Runs in pages as source text, so it may use nothing from outside its own body. */
@@ -82,10 +85,10 @@ async function runProgram(program: Program): Promise<Envelope> {
       return refuse("NoDocumentMounted", program.whenEmpty);
     }
     if (program.scope && context.document) {
-      const { token, author } = program.scope;
+      const { token, participant } = program.scope;
       const runtime = program.scope.runtime();
       exitScope = () => runtime.exit(token);
-      context = runtime.enter(token, author, context);
+      context = runtime.enter(token, participant, context);
     }
     const value = await program.script()(context, program.arg);
     try {
@@ -107,11 +110,11 @@ async function runProgram(program: Program): Promise<Envelope> {
 
 /** The text of a self-contained program whose promise resolves with an envelope. */
 function composeEvaluate(
-  { source, arg, prelude = "", author }: Omit<EvaluateOptions, "whenAbandoned">,
+  { source, arg, prelude = "", author, agentSince }: Omit<EvaluateOptions, "whenAbandoned">,
   token: string,
 ): string {
   const scope = author
-    ? `{ token: ${embedJson(token)}, author: ${embedJson(author)}, runtime: () => (globalThis.${AUTHOR_SCOPE_GLOBAL} ??= ${AUTHOR_SCOPE_RUNTIME}) }`
+    ? `{ token: ${embedJson(token)}, participant: ${embedJson({ author, agentSince })}, runtime: () => (globalThis.${AUTHOR_SCOPE_GLOBAL} ??= ${AUTHOR_SCOPE_RUNTIME}) }`
     : "undefined";
   // The source gets lines of its own, because it may end in a line comment.
   return `(${runProgram})({

@@ -91,5 +91,6 @@ async function evaluate(host: PdfServices, params: RpcParams): Promise<unknown> 
     arg: params.arg,
     timeoutMs: optionalNumber(params, "evaluate", "timeoutMs"),
     author: optionalString(params, "evaluate", "author"),
+    agentSince: optionalNumber(params, "evaluate", "agentSince"),
   });
 }

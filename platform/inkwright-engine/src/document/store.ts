@@ -5,6 +5,8 @@ import type { PackageState } from "../package/package.ts";
 /** Who is editing. Members beside `author` are kept as they are given. */
 export interface Participant {
   author: string;
+  /** When an agent that edits for the person began its work, in milliseconds since 1970. */
+  agentSince?: number | undefined;
   [member: string]: unknown;
 }
 

@@ -73,8 +73,8 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   announceLoad();
   return {
     currentDocument: () => current,
-    setCurrentDocument(document, { keepsPlace = false } = {}) {
-      if (keepsPlace) session.takeIn(storeOf(document));
+    setCurrentDocument(document, { keepsPlace = false, agentSince } = {}) {
+      if (keepsPlace) session.takeIn(storeOf(document), agentSince);
       else {
         shownPlace = undefined;
         session.open(storeOf(document));

@@ -29,9 +29,13 @@ export interface InkwrightEditor {
   currentDocument(): InkwrightDocument;
   /**
    * Shows another document, with an empty history. `keepsPlace` says that it is a newer version of the
-   * same one, in which the caret stays where it was. The difference is then one step of the history.
+   * same one, in which the caret stays where it was. The person can undo what they did before, and not what others
+   * have written. What the agent has written for them is a step, too: `agentSince` is when it began.
    */
-  setCurrentDocument(document: InkwrightDocument, options?: { keepsPlace?: boolean }): void;
+  setCurrentDocument(
+    document: InkwrightDocument,
+    options?: { keepsPlace?: boolean; agentSince?: number | undefined },
+  ): void;
   on(event: EditorEvent, handler: () => void): void;
   off(event: EditorEvent, handler: () => void): void;
   /** While the host has set "view", the person can't change the mode. */

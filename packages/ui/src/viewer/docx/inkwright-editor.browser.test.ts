@@ -103,7 +103,7 @@ test("a newer file replaces the open one and keeps the caret, unless there are e
   await expect.element(text).toHaveTextContent("New.One.Two. Mine.");
 });
 
-test("what another program has written is undone like an edit, which is then saved", async () => {
+test("what others have written stays when the person undoes their own edits, which is then saved", async () => {
   const { handle, nextLoad } = await mount(docxOf(paragraph("One.")), { author: "Pat" });
   await nextLoad();
   const { readBytes, markSaved, isDirty } = handle.live!;
@@ -128,12 +128,15 @@ test("what another program has written is undone like an edit, which is then sav
     markSaved(version);
   }
   expect(texts.map((each) => each.join(" "))).toEqual([
-    "One. Mine. true",
-    "One. true",
-    "One. Mine. true",
+    "OneTwo. true",
+    "OneTwo. false",
     "OneTwo. Mine. true",
+    "OneTwo. Mine. false",
   ]);
-  expect(onEdited).toHaveBeenCalledTimes(4);
+  expect(onEdited).toHaveBeenCalledTimes(2);
+  await handle.applyDiskBytes!(docxOf(paragraph("Three. Mine.")), Date.now());
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(await textsOf(await open((await readBytes()).bytes))).toEqual(["OneTwo. Mine."]);
 });
 
 test.each<[string, Uint8Array, string?]>([

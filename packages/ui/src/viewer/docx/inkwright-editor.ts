@@ -120,12 +120,12 @@ function handleOf(
     };
   }
 
-  async function applyDiskBytes(bytes: Uint8Array): Promise<boolean> {
+  async function applyDiskBytes(bytes: Uint8Array, agentSince?: number): Promise<boolean> {
     const document = await load(bytes);
     const startsReview =
       (await isUnderReview(document)) && !(await isUnderReview(editor.currentDocument()));
     if (live.isDirty()) return false;
-    takeIn(document);
+    takeIn(document, agentSince);
     // The person's mode stays, unless the review starts with this version.
     if (startsReview && editor.getEditorMode() === "edit") editor.setEditorMode("review");
     citations.renew();

@@ -86,9 +86,12 @@ export interface InkwrightEditor {
   currentDocument(): InkwrightDocument;
   /**
    * Shows another document. With `keepsPlace`, it is a newer version of the same one: the caret stays where
-   * it was, and the difference can be undone.
+   * it was. The difference can be undone only if the agent has made it, which began at `agentSince`.
    */
-  setCurrentDocument(document: InkwrightDocument, options?: { keepsPlace?: boolean }): void;
+  setCurrentDocument(
+    document: InkwrightDocument,
+    options?: { keepsPlace?: boolean; agentSince?: number | undefined },
+  ): void;
   on(event: EditorEvent, handler: () => void): void;
   off(event: EditorEvent, handler: () => void): void;
   /** While the mode set here is "view", the person can't change it. */

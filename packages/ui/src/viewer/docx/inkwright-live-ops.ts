@@ -73,9 +73,9 @@ export function liveDocumentOps(
     live: { ...live, readBytes, readComments },
     /** Returns a function that removes the listener. */
     onEdited: (listener: () => void) => listeners.add(listener),
-    /** Shows a newer version from disk, which counts as no edit. */
-    takeIn(document: InkwrightDocument): void {
-      editor.setCurrentDocument(document, { keepsPlace: true });
+    /** Shows a newer version from disk, which counts as no edit. For `agentSince`, see `applyDiskBytes`. */
+    takeIn(document: InkwrightDocument, agentSince?: number): void {
+      editor.setCurrentDocument(document, { keepsPlace: true, agentSince });
       noteLoaded();
       announced = document;
     },

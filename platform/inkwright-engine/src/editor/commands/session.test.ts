@@ -114,17 +114,23 @@ test("a burst of typing is one step, and a pause ends it", async () => {
 });
 
 test("undo takes back one's own last words first while the agent works, then what that did", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const document = await open(docxOf(paragraph("Rent")));
   const session = new Session(storeOf(document));
-  const write = (text: string) => session.run(typeText(text));
+  const write = (text: string) => {
+    vi.advanceTimersByTime(1000);
+    session.run(typeText(text));
+  };
+  const begin = () => document.setParticipant({ author: "Agent", agentSince: Date.now() });
   const work = (text: string) =>
     edit(document, (draft) => void paragraphAt(draft, 0).asTextView().addInlineText(text));
   write("a ");
-  session.noteRequest();
+  begin();
   await work(" 1");
   write("b ");
   await work(" 2");
-  session.noteRequest();
+  begin();
   await work(" 3");
   const [states, end] = [[] as string[], session.snapshot.state];
   while (session.canTravel("undo")) {
@@ -153,14 +159,14 @@ test("undoing everything restores the file to the byte, though the agent has wor
 
 test("what others have written in the file is no step of the history, but what the agent has is one", async () => {
   const session = new Session(storeOf(await open(docxOf(paragraph("Rent is due.")))));
-  const takeIn = async (text: string, writer?: "agent") => {
+  const takeIn = async (text: string, agentSince?: number) => {
     const newer = await open(docxOf(paragraph(text)));
-    session.takeIn(storeOf(newer), writer);
+    session.takeIn(storeOf(newer), agentSince);
     return newer;
   };
   await takeIn("The rent is due.");
   expect(session.canTravel("undo")).toBe(false);
-  await takeIn("The rent is due today.", "agent");
+  await takeIn("The rent is due today.", Date.now());
   const document = await takeIn("The rent of May is due today.");
   session.travel("undo");
   expect(await textsOf(document)).toEqual(["The rent of May is due."]);

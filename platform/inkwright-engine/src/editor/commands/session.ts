@@ -51,9 +51,10 @@ interface Step {
   after: Snapshot;
   /** Whether the change was not made at the selection. */
   readonly isElsewhere: boolean;
-  readonly isOwn: boolean;
-  /** Which of the person's requests to the agent came last. */
-  readonly request: number;
+  /** When the person has last worked on it. */
+  time: number;
+  /** When the agent began the work that it is part of. The person's own steps have no such time. */
+  readonly agentSince?: number;
 }
 
 /** Edits of one kind that follow each other within this many milliseconds are undone together. */
@@ -75,8 +76,6 @@ export class Session {
   #done: Step[] = [];
   /** The document without any step, until others have written in it. */
   #origin: PackageState | undefined;
-  #request = 0;
-  #isAgentAtWork = false;
   #burst: { kind: string; until: number } | undefined;
   #pendingFormat: PropertiesChange | undefined;
 
@@ -131,9 +130,10 @@ export class Session {
 
   /**
    * Goes on with a newer version of the document. What others have written in it is no step of the history, and
-   * stays wherever undo and redo go. What the agent has written for the person is one.
+   * stays wherever undo and redo go. It is one if the agent has written it for the person, which began at
+   * `agentSince`, in milliseconds since 1970.
    */
-  takeIn(store: DocumentStore, writer: "agent" | "others" = "others"): void {
+  takeIn(store: DocumentStore, agentSince?: number): void {
     const before = this.#snapshot;
     const { state: previous, selection } = before;
     const names = storyPartsOf(store.state).map(({ name }) => name);
@@ -141,7 +141,7 @@ export class Session {
     store.commit(asVersionAfter(previous, store.state, names.concat(comments)));
     const state = withRoomToType(store.state);
     const after = { state, selection: mapSelection(previous, state, selection) };
-    if (writer === "agent") this.#recordAgentStep(before, after);
+    if (agentSince !== undefined) this.#recordAgentStep(before, after, agentSince);
     else this.#origin = this.#done.length === 0 ? state : undefined;
     for (const step of [...this.#done, ...this.#undone]) {
       for (const each of [step.before, step.after]) releaseFile(asStored(each.state));
@@ -280,15 +280,6 @@ export class Session {
   }
 
   /**
-   * Notes that the person has asked the agent for something. What they write themselves from now on is undone
-   * before what the agent does.
-   */
-  noteRequest(): void {
-    this.#request++;
-    this.#isAgentAtWork = true;
-  }
-
-  /**
    * Undoes or redoes one step, in the document as it is now. If others have changed all that the step was about,
    * it is the one before.
    */
@@ -315,24 +306,22 @@ export class Session {
     }
   }
 
-  /** The latest step, but what the person has written while the agent worked comes before what that did. */
+  /** The latest step, but what the person has written since the agent began comes before what that did. */
   #takeStep(direction: "undo" | "redo"): Step | undefined {
     if (direction === "redo") return this.#undone.pop();
-    const last = this.#done.at(-1);
-    const isFirst = (step: Step) => step.isOwn && step.request === last?.request;
-    const index = last?.isOwn ? -1 : this.#done.findLastIndex(isFirst);
-    return this.#done.splice(index, 1)[0];
+    const since = this.#done.at(-1)?.agentSince ?? Infinity;
+    const isFirst = ({ agentSince, time }: Step) => agentSince === undefined && time > since;
+    return this.#done.splice(this.#done.findLastIndex(isFirst), 1)[0];
   }
 
-  #record(step: Pick<Step, "before" | "after" | "isElsewhere" | "isOwn">): void {
+  #record(step: Step): void {
     releaseExports(asStored(step.before.state), step.after.state);
-    this.#done.push({ ...step, request: this.#request });
+    this.#done.push(step);
   }
 
-  #recordAgentStep(before: Snapshot, after: Snapshot): void {
+  #recordAgentStep(before: Snapshot, after: Snapshot, agentSince: number): void {
     if (isSamePackage(before.state, after.state)) return;
-    if (!this.#isAgentAtWork) this.noteRequest();
-    this.#record({ before, after, isElsewhere: true, isOwn: false });
+    this.#record({ before, after, isElsewhere: true, time: Date.now(), agentSince });
     this.#burst = undefined;
   }
 
@@ -341,9 +330,10 @@ export class Session {
     const state = withRoomToType(withKeptRevisionIds(before.state, after.state));
     const made = { ...after, state };
     const now = performance.now();
+    const time = Date.now();
     const continues = this.#burst && this.#burst.kind === burst && now < this.#burst.until;
-    if (continues) this.#done.at(-1)!.after = made;
-    else this.#record({ before, after: made, isElsewhere: !reveals, isOwn: true });
+    if (continues) Object.assign(this.#done.at(-1)!, { after: made, time });
+    else this.#record({ before, after: made, isElsewhere: !reveals, time });
     this.#undone = [];
     this.#burst = burst ? { kind: burst, until: now + BURST_GAP_MS } : undefined;
     this.#commit(made, reveals);
@@ -365,7 +355,8 @@ export class Session {
     const [previous, state] = [before.state, withRoomToType(this.#store.state)];
     if (state === previous) return;
     this.#snapshot = { state, selection: mapSelection(previous, state, before.selection) };
-    this.#recordAgentStep(before, this.#snapshot);
+    const { agentSince = Date.now() } = this.#store.participant;
+    this.#recordAgentStep(before, this.#snapshot, agentSince);
     this.#emit({ previous });
   }
 
