@@ -46,7 +46,8 @@ export function tokensOf(blocks: readonly XmlElement[], state: PackageState): Do
       return { id, look: "", text: "", endsBlock: !isMarker(block), leaves: [leaf], block };
     }
     const content = contentOf(block, state);
-    const look = markupOf(child(block, "w:pPr") ?? block);
+    const properties = child(block, "w:pPr");
+    const look = properties ? markupOf(properties) : "";
     return [...content, { id, look, text: "", endsBlock: true, leaves: [], block, content }];
   });
 }

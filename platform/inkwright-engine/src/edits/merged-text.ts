@@ -47,7 +47,9 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       const at = places.get(index);
       if (at !== undefined && merge.isUntouched(before[index]!, current[at]!)) standing.push(at);
     }
-    if (standing.length === 0) return;
+    // The gaps between words that have gone aren't worth anything.
+    const isGone = before.slice(start, end).some((each) => !isGap(each));
+    if (standing.every((at) => isGone && isGap(current[at]!))) return;
     const [first, last] = [standing[0]!, standing.at(-1)!];
     const goes = new Set(standing);
     const isWhole =
@@ -74,12 +76,16 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       while (start > 0 && goes.has(start - 1) && !current[start - 1]!.endsBlock) start--;
       if (!isStart(current, start)) goes.delete(at);
     }
+    const runs: number[][] = [];
     for (const at of goes) {
-      let [left, right] = [at - 1, at + 1];
-      while (goes.has(left)) left--;
-      while (goes.has(right)) right++;
-      const isGap = current[at]!.text.trim() === "" && current[at]!.text !== "";
-      if (!isGap || !wouldGlue(current[left], [], current[right])) removed.add(at);
+      const last = runs.at(-1);
+      if (isBare(current[at]!)) removed.add(at);
+      else if (last && neighbour(last.at(-1)!, 1) === current[at]) last.push(at);
+      else runs.push([at]);
+    }
+    for (const run of runs) {
+      const needsGap = wouldGlue(neighbour(run[0]!, -1), [], neighbour(run.at(-1)!, 1));
+      for (const at of run) if (!needsGap || !isGap(current[at]!)) removed.add(at);
     }
   }
 
@@ -137,6 +143,10 @@ function idsOf(pieces: readonly Token[]): string[] {
 /** Whether a piece is only a marker, such as the start of a comment. */
 function isBare({ text, endsBlock }: Token): boolean {
   return text === "" && !endsBlock;
+}
+
+function isGap({ text }: Token): boolean {
+  return text !== "" && text.trim() === "";
 }
 
 /** Whether a place is at the start of a paragraph. */

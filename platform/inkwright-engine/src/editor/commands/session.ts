@@ -51,7 +51,7 @@ interface Step {
   after: Snapshot;
   /** Whether the change was not made at the selection. */
   readonly isElsewhere: boolean;
-  /** When the person has last worked on it. */
+  /** When it was last worked on. */
   time: number;
   /** When the agent began the work that it is part of. The person's own steps have no such time. */
   readonly agentSince?: number;
@@ -74,7 +74,7 @@ export class Session {
   #version = 0;
   #undone: Step[] = [];
   #done: Step[] = [];
-  /** The document without any step, until others have written in it. */
+  /** The document before all steps. There is none once others have written after the first. */
   #origin: PackageState | undefined;
   #burst: { kind: string; until: number } | undefined;
   #pendingFormat: PropertiesChange | undefined;
@@ -141,11 +141,12 @@ export class Session {
     store.commit(asVersionAfter(previous, store.state, names.concat(comments)));
     const state = withRoomToType(store.state);
     const after = { state, selection: mapSelection(previous, state, selection) };
-    if (agentSince !== undefined) this.#recordAgentStep(before, after, agentSince);
-    else this.#origin = this.#done.length === 0 ? state : undefined;
     for (const step of [...this.#done, ...this.#undone]) {
       for (const each of [step.before, step.after]) releaseFile(asStored(each.state));
     }
+    releaseFile(asStored(previous));
+    if (agentSince !== undefined) this.#recordAgentStep(before, after, agentSince);
+    else this.#origin = this.#done.length === 0 ? state : undefined;
     this.#show(store, after);
   }
 
