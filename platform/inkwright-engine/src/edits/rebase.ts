@@ -47,7 +47,11 @@ export function rebased(
       : withWholeRanges(root, withUniqueKeys(merge(old, fresh, root)));
     references.state = withPartXml(references.state, name, merged);
   }
-  return withoutOrphans(current, references.state);
+
+  return withoutOrphans(
+    current,
+    [...references.deletedComments].reduce(deleteComment, references.state),
+  );
 }
 
 /** Notes or comments of which each was changed on its own. */

@@ -23,6 +23,8 @@ import { REFERRING, withLink } from "./transplant.ts";
 export interface ReferenceReturner {
   /** The document with all that was brought so far. */
   state: PackageState;
+  /** Ids of markers that have come back for comments which others have deleted. The caller removes them. */
+  readonly deletedComments: ReadonlySet<string>;
   /** The element for this part, with the ids that what it refers to has now. */
   returned(part: string, content: XmlElement): XmlElement;
   /** As `returned`, but leaves what is in the element. */
@@ -36,8 +38,13 @@ export function referenceReturner(
   current: PackageState,
   editing: Editing,
 ): ReferenceReturner {
+  const deleted = new Map<number, string>();
+  const lists = new Map<string, string>();
   const returner: ReferenceReturner = {
     state: current,
+    get deletedComments() {
+      return new Set(deleted.values());
+    },
     returned: (part, content) =>
       returnedShell(
         part,
@@ -74,6 +81,11 @@ export function referenceReturner(
     const root = relatedXml(returner.state, kind);
     const known = root && entriesByKey(root).get(companion.key);
     if (known) return known.attributes["w:id"]!;
+    const earlier = note ? undefined : relatedXml(before, kind);
+    if (earlier && entriesByKey(earlier).has(companion.key)) {
+      if (!deleted.has(companion.key)) deleted.set(companion.key, editing.newId());
+      return deleted.get(companion.key)!;
+    }
     const taken = new Set(elementsOf(root).map(({ attributes }) => attributes["w:id"]));
     let id = companion.attributes["w:id"]!;
     while (taken.has(id)) id = editing.newId();
@@ -103,7 +115,6 @@ export function referenceReturner(
     lists.set(id, ownId);
     return ownId;
   }
-  const lists = new Map<string, string>();
 
   return returner;
 }
