@@ -9,6 +9,7 @@ import {
   childrenNamed,
   element,
   elementsOf,
+  isSameXml,
   mapChildren,
   withAppended,
   withAttributes,
@@ -79,7 +80,10 @@ export function referenceReturner(
     const note = NOTE_REFERENCES.get(reference);
     const kind = note ? (`${note}s` as const) : "comments";
     const root = relatedXml(returner.state, kind);
-    const known = root && entriesByKey(root).get(companion.key);
+    // Others may have taken it out and put it back, which gives it another key.
+    const known =
+      (root && entriesByKey(root).get(companion.key)) ??
+      elementsOf(root).find((each) => isSameXml(each, companion));
     if (known) return known.attributes["w:id"]!;
     const earlier = note ? undefined : relatedXml(before, kind);
     if (earlier && entriesByKey(earlier).has(companion.key)) {
