@@ -5,11 +5,11 @@ import { NOTE_REFERENCES, noteOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { cached, child, element, withChildren, type XmlElement } from "../xml/tree.ts";
+import { isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { leavesCutAt, paragraphBuilder } from "./leaves.ts";
 import type { Token } from "./merged-text.ts";
 import { isControl } from "./slots.ts";
-import { isMarker } from "./text.ts";
 
 /** A piece of a document's blocks. */
 export interface DocumentToken extends Token {
