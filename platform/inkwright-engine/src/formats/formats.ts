@@ -1,8 +1,6 @@
-import { bodyOf } from "../model/parts.ts";
 import { revisionsOf } from "../model/revisions.ts";
 import { hasPart, type PackageState, packageBytes, readPackage } from "../package/package.ts";
 import { decodeText } from "../xml/parse.ts";
-import { child } from "../xml/tree.ts";
 import { asPlainDocument, checkedDocument } from "./docx.ts";
 import { withNumbersKept } from "./kept-numbers.ts";
 import { documentOfImage, documentOfOutline, documentOfText } from "./new-document.ts";
@@ -11,6 +9,7 @@ import { writeOdt } from "./odt-writer.ts";
 import type { OutlineBlock } from "./outline.ts";
 import { outlineOf } from "./outline-reader.ts";
 import type { FontFinder } from "./pdf-fonts.ts";
+import { printedDocumentOf } from "./printed-document.ts";
 import { readRtf } from "./rtf-reader.ts";
 import { writeRtf } from "./rtf-writer.ts";
 
@@ -39,11 +38,7 @@ const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Wri
   pdf: {
     label: "PDF",
     write: async (state, findFont) =>
-      (await import("./pdf-writer.ts")).writePdf(
-        outlineOf(state, true),
-        child(bodyOf(state), "w:sectPr"),
-        findFont,
-      ),
+      (await import("./pdf-writer.ts")).writePdf(printedDocumentOf(state), findFont),
   },
 };
 

@@ -14,7 +14,8 @@ import {
 } from "../model/layers.ts";
 import { fontIn, fontSizeIn, isComplexIn, type Look, paragraphLayers } from "../model/look.ts";
 import { indentsIn, spacingIn, type TabStop, tabStopsIn } from "../model/paragraph-layout.ts";
-import { propertyValue } from "../model/properties.ts";
+import { framePlacementOf, type Placement } from "../model/placement.ts";
+import { isTrue, propertyValue, switchOf } from "../model/properties.ts";
 import type { XmlElement } from "../xml/tree.ts";
 
 // All lengths are in points.
@@ -44,6 +45,8 @@ export interface ParagraphLook {
   firstLine: number;
   before: number;
   after: number;
+  /** Whether the space before it includes that after the paragraph above. */
+  sharesSpaceAbove: boolean;
   /** The height of its lines: a multiple of single spacing, and limits. */
   spacing: number;
   leastHeight: number;
@@ -52,6 +55,12 @@ export interface ParagraphLook {
   isRightToLeft: boolean;
   startsPage: boolean;
   keepsWithNext: boolean;
+  /** Whether all of it stays on one page. */
+  keepsLines: boolean;
+  /** Whether a page may begin with its last line, or end with its first one. */
+  allowsSingleLines: boolean;
+  /** Where it stands if it lies in a frame. */
+  place: Placement | undefined;
   tabs: TabStop[];
   defaultTab: number;
   frame: Frame;
@@ -64,6 +73,8 @@ export interface ParagraphLook {
 /** A border. */
 export interface Stroke {
   width: number;
+  /** The distance to the text of its paragraph. Cells have margins instead. */
+  space: number;
   color: Rgb | undefined;
 }
 
@@ -76,12 +87,22 @@ export interface Frame {
   right: Stroke | undefined;
 }
 
+export const NO_FRAME: Readonly<Frame> = {
+  fill: undefined,
+  top: undefined,
+  bottom: undefined,
+  left: undefined,
+  right: undefined,
+};
+
 /** How a cell is drawn. */
 export interface CellLook extends Frame {
   /** The distances between its borders and its text. */
   margins: Record<"top" | "bottom" | "left" | "right", number>;
   /** Whether its text goes on in the row below, into which the cell is merged. */
   goesOn: boolean;
+  /** How much of the free height is above its text. */
+  shareAbove: number;
 }
 
 const ALIGNMENTS = new Map<string | undefined, ParagraphLook["alignment"]>([
@@ -142,12 +163,15 @@ export function paragraphLookOf(
   const { left, right, firstLine } = indentsIn(layers);
   const line = Math.max(0, twipsIn(layers, "w:spacing", "w:line") ?? 0);
   const rule = attributeIn(layers, "w:spacing", "w:lineRule") ?? "auto";
+  const framePlace = propertyIn(layers, "w:framePr");
   return {
     left: left / 20,
     right: right / 20,
     firstLine: firstLine / 20,
     before: spacingIn(layers, "before", alike.before) / 20,
     after: spacingIn(layers, "after", alike.after) / 20,
+    sharesSpaceAbove:
+      !look.addsSpaces || isTrue(attributeIn(layers, "w:spacing", "w:beforeAutospacing")),
     spacing: rule === "auto" && line ? line / 240 : 1,
     leastHeight: rule === "atLeast" ? line / 20 : 0,
     exactHeight: rule === "exact" && line ? line / 20 : undefined,
@@ -155,6 +179,9 @@ export function paragraphLookOf(
     isRightToLeft: isOnIn(layers, "w:bidi"),
     startsPage: isOnIn(layers, "w:pageBreakBefore"),
     keepsWithNext: isOnIn(layers, "w:keepNext"),
+    keepsLines: isOnIn(layers, "w:keepLines"),
+    allowsSingleLines: switchOf(propertyIn(layers, "w:widowControl")) === false,
+    place: framePlace && framePlacementOf(framePlace),
     tabs: tabStopsIn(layers).map((stop) => ({ ...stop, at: stop.at / 20 })),
     defaultTab: look.defaultTab / 20,
     frame: frameIn(layers),
@@ -205,14 +232,29 @@ export function cellLookOf(
       right: sides.right.margin / 20,
     },
     goesOn,
+    shareAbove: { center: 0.5, bottom: 1 }[valueIn(own, "w:vAlign") ?? ""] ?? 0,
+  };
+}
+
+/** The place of a table between the margins, and the heights of its rows. */
+export function tablePlaceOf({ layers }: TableLayout, rows: readonly XmlElement[]) {
+  const alignment = ALIGNMENTS.get(valueIn(layers, "w:jc"));
+  return {
+    heights: rows.map(
+      (row) => (twipsIn(layersNamed([row], "w:trPr"), "w:trHeight", "w:val") ?? 0) / 20,
+    ),
+    alignment: alignment === "center" || alignment === "end" ? alignment : undefined,
+    indent: (twipsIn(layers, "w:tblInd", "w:w") ?? 0) / 20,
   };
 }
 
 function strokeOf(line: XmlElement | undefined): Stroke | undefined {
   const { "w:val": kind = "nil", "w:sz": eighths, "w:color": color } = line?.attributes ?? {};
+  const space = Number(line?.attributes["w:space"]) || 0;
   if (kind === "nil" || kind === "none") return undefined;
   return {
     width: Math.min(6, Math.max(0.5, (Number(eighths) || 0) / 8)),
+    space: Math.min(31, Math.max(0, space)),
     color: rgbOf(color),
   };
 }

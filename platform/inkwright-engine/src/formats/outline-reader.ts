@@ -8,6 +8,7 @@ import {
 import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
+import { type PageField, pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
@@ -16,12 +17,21 @@ import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
-import { columnsIn, isTrue, markPropertiesOf, switchOf } from "../model/properties.ts";
+import { placementOf } from "../model/placement.ts";
+import { columnsIn, markPropertiesOf, switchOf } from "../model/properties.ts";
+import { type NoteKind, noteOf } from "../model/stories.ts";
 import { headingLevelOf, styleIdOf } from "../model/styles.ts";
-import type { PackageState } from "../package/package.ts";
+import { type PackageState, partXml } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
-import { child, descendant, type XmlElement } from "../xml/tree.ts";
-import { cellLookOf, emphasisIn, paragraphLookOf, type TextLook, textLookOf } from "./looks.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
+import {
+  cellLookOf,
+  emphasisIn,
+  paragraphLookOf,
+  type TextLook,
+  tablePlaceOf,
+  textLookOf,
+} from "./looks.ts";
 import {
   addSpan,
   EMPHASES,
@@ -29,16 +39,18 @@ import {
   type Emphasis,
   type OutlineBlock,
   type OutlineCell,
+  type OutlineFloat,
   type OutlineItem,
+  type OutlineNote,
   type OutlineParagraph,
   type OutlinePicture,
   type OutlineTable,
   PAGE_BREAK,
   type Span,
+  type SpanRole,
 } from "./outline.ts";
 
-/** In points. Smaller pictures behind the text are signatures and the like. */
-const SMALLEST_BACKGROUND = 400;
+const NO_FIELDS: ReadonlyMap<XmlElement, PageField> = new Map();
 
 /** What a run's formatting says. */
 interface TextReading {
@@ -50,16 +62,21 @@ interface TextReading {
 /** Reads the formatting of the runs of one paragraph from their `w:rPr`. */
 type TextReader = (direct: XmlElement | undefined) => TextReading;
 
-/**
- * The outline of a document's body, with the notes at its end and without hidden text. `withLooks` adds what
- * is needed to draw it on pages, also pictures.
- */
-export function outlineOf(state: PackageState, withLooks = false): OutlineBlock[] {
-  const reader = new OutlineReader(state, withLooks);
-  return [...reader.blocksIn(bodyOf(state)), ...reader.countedNotes()];
+/** The outline of a document's body, with the notes at its end and without hidden text. */
+export function outlineOf(state: PackageState): OutlineBlock[] {
+  const reader = new OutlineReader(state, false);
+  return [
+    ...reader.blocksIn(bodyOf(state)),
+    ...reader.countedNotes("footnote"),
+    ...reader.countedNotes("endnote"),
+  ];
 }
 
-class OutlineReader {
+/**
+ * Reads the texts of a document. `withLooks` adds what is needed to draw them on pages, also pictures, and
+ * puts footnotes to their references.
+ */
+export class OutlineReader {
   readonly #look: Look;
   readonly #withLooks: boolean;
   readonly #nextLabel = labelCounter();
@@ -74,6 +91,8 @@ class OutlineReader {
   #part: string;
   /** The number of the note that is read. */
   #noteNumber = "";
+  /** Whether a header or footer is read. */
+  #isInMargin = false;
 
   constructor(state: PackageState, withLooks: boolean) {
     const body = bodyOf(state);
@@ -85,15 +104,29 @@ class OutlineReader {
     this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
   }
 
-  /** The notes to which the text refers that was read so far. */
-  countedNotes(): OutlineBlock[] {
-    return (["footnote", "endnote"] as const).flatMap((kind) =>
-      this.#notes.counted(kind).flatMap(({ note, number }) => {
-        this.#noteNumber = number;
-        this.#part = relatedPart(this.#state, `${kind}s`)!;
-        return this.blocksIn(note);
-      }),
-    );
+  /** The notes of a kind to which the text refers that was read so far. */
+  countedNotes(kind: NoteKind): OutlineBlock[] {
+    return this.#notes
+      .counted(kind)
+      .flatMap(({ note, number }) => this.#noteIn(kind, note, number));
+  }
+
+  /** The text of a header or footer. */
+  marginIn(part: string): OutlineBlock[] {
+    this.#part = part;
+    this.#isInMargin = true;
+    const blocks = this.blocksIn(partXml(this.#state, part)!);
+    this.#isInMargin = false;
+    return withFrames(blocks);
+  }
+
+  #noteIn(kind: NoteKind, note: XmlElement, number: string): OutlineBlock[] {
+    const [outerPart, outerNumber] = [this.#part, this.#noteNumber];
+    this.#part = relatedPart(this.#state, `${kind}s`)!;
+    this.#noteNumber = number;
+    const blocks = this.blocksIn(note);
+    [this.#part, this.#noteNumber] = [outerPart, outerNumber];
+    return blocks;
   }
 
   /** The blocks of the body, a cell or a text box. `tableStyles` are the styles of the cell. */
@@ -118,15 +151,23 @@ class OutlineReader {
   ): OutlineBlock[] {
     const look = this.#look;
     const read = this.#textReader(paragraph, tableStyles);
+    const fields = this.#withLooks ? pageFieldsIn(paragraph) : NO_FIELDS;
     const pieces = piecesOf(paragraph).filter(
-      ({ text, type, run }) =>
-        (text !== "" || isNoteMark(type)) && !read(child(run, "w:rPr")).isHidden,
+      ({ text, type, run, element }) =>
+        (text !== "" || isNoteMark(type) || fields.has(element)) &&
+        !read(child(run, "w:rPr")).isHidden,
     );
+    const floating = pieces.filter((piece) => this.#isFloating(piece));
     const heading = headingLevelOf(look.styles, paragraph) ?? undefined;
     const isRightToLeft = isOnIn(paragraphLayers(look, paragraph, tableStyles), "w:bidi");
     const block: OutlineParagraph = {
       kind: "paragraph",
-      spans: this.#spans(pieces, read, heading !== undefined),
+      spans: this.#spans(
+        pieces.filter((piece) => !floating.includes(piece)),
+        read,
+        heading !== undefined,
+        fields,
+      ),
       heading,
       item: this.#item(paragraph),
       ...(isRightToLeft && { isRightToLeft }),
@@ -135,20 +176,53 @@ class OutlineReader {
       const mark = read(markPropertiesOf(paragraph)).look!;
       block.look = paragraphLookOf(look, paragraph, tableStyles, mark, alike);
       block.section = sectionOf(paragraph);
+      block.bookmarks = piecesOf(paragraph).flatMap(({ element: { name, attributes } }) =>
+        name === "w:bookmarkStart" ? (attributes["w:name"] ?? []) : [],
+      );
+      block.floats = floating.map(({ element }) => this.#float(element));
     }
     if (sectionOf(paragraph)) this.#notes.endSection();
-    const boxes = pieces.flatMap(({ type, element }) =>
-      type === "shape" ? textBoxesOf(element) : [],
+    const boxes = pieces.flatMap((piece) =>
+      piece.type === "shape" && !floating.includes(piece) ? textBoxesOf(piece.element) : [],
     );
     return [block, ...boxes.flatMap((box) => withColorsAdapting(this.blocksIn(box)))];
   }
 
-  #spans(pieces: readonly Piece[], read: TextReader, isHeading: boolean): Span[] {
+  /** Whether an object has a place of its own on the page. In the body, text would have to flow around others. */
+  #isFloating({ type, element }: Piece): boolean {
+    if (!this.#withLooks || (type !== "image" && type !== "shape")) return false;
+    const place = placementOf(element);
+    return place !== undefined && (this.#isInMargin || place.isOverText);
+  }
+
+  #float(drawing: XmlElement): OutlineFloat {
+    const boxes = textBoxesOf(drawing).flatMap((box) => this.blocksIn(box));
+    return {
+      blocks: withColorsAdapting(boxes),
+      picture: this.#pictureIn(drawing),
+      place: placementOf(drawing)!,
+    };
+  }
+
+  #spans(
+    pieces: readonly Piece[],
+    read: TextReader,
+    isHeading: boolean,
+    fields: ReadonlyMap<XmlElement, PageField>,
+  ): Span[] {
     const spans: Span[] = [];
+    const shownFields = new Set<PageField>();
+    /** Belongs to the mark that follows. */
+    let note: OutlineNote | undefined;
     // A heading looks as the other format's headings do, so only what differs from that is emphasis.
     const plain = isHeading ? read(undefined).emphasis : {};
     for (const piece of pieces) {
-      const text = this.#textOf(piece);
+      const field = fields.get(piece.element);
+      // The first piece of a result stands for all of it.
+      if (field && shownFields.has(field)) continue;
+      if (field) shownFields.add(field);
+      const text = this.#textOf(piece) || (field ? "1" : "");
+      if (this.#withLooks && piece.type === "footnote") note = this.#noteAt(piece, text) ?? note;
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
       const picture = look && piece.type === "image" && this.#pictureIn(piece.element);
       if (picture) spans.push({ text, look, picture });
@@ -163,9 +237,16 @@ class OutlineReader {
           verticalAlign: emphasis.verticalAlign,
         },
         look,
+        roleOf(note, field, piece),
       );
+      if (text !== "") note = undefined;
     }
     return spans;
+  }
+
+  #noteAt({ element }: Piece, number: string): OutlineNote | undefined {
+    const note = noteOf(this.#state, "footnote", element.attributes["w:id"]);
+    return note && { blocks: this.#noteIn("footnote", note, number) };
   }
 
   #textOf(piece: Piece): string {
@@ -174,14 +255,11 @@ class OutlineReader {
     return isFormula(piece) ? linearFormula(piece.element) : withSymbols(piece.text);
   }
 
-  /** The picture of a drawing, unless it is the background of a page. */
   #pictureIn(drawing: XmlElement): OutlinePicture | undefined {
     const object = chosenCopy(drawing);
     const { width, height } = extentOf(object);
     const bytes = pictureBytes(object, this.#state, this.#part);
-    const isBehindText = isTrue(descendant(object, "wp:anchor")?.attributes.behindDoc);
-    const isBackground = isBehindText && height > SMALLEST_BACKGROUND;
-    const isShown = bytes && width > 0 && height > 0 && !isBackground;
+    const isShown = bytes && width > 0 && height > 0;
     return isShown ? { bytes, width, height, cut: cutOf(object) } : undefined;
   }
 
@@ -236,6 +314,7 @@ class OutlineReader {
       ...(this.#withLooks &&
         grid.length >= layout.columnCount &&
         grid.some((width) => width > 0) && { widths: grid.map((width) => width / 20) }),
+      ...(this.#withLooks && tablePlaceOf(layout, rows)),
     };
   }
 
@@ -264,6 +343,35 @@ class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
+}
+
+function roleOf(
+  note: OutlineNote | undefined,
+  field: PageField | undefined,
+  { element: { name, attributes } }: Piece,
+): SpanRole | undefined {
+  const target = name === "w:ptab" ? attributes["w:alignment"] : undefined;
+  const tabTo = target === "center" || target === "right" ? target : target && "left";
+  if (!note && !field && !tabTo) return undefined;
+  return { ...(note && { note }), ...(field && { field }), ...(tabTo && { tabTo }) };
+}
+
+/** Puts neighbouring paragraphs of one frame at its place, anchored in the paragraph that follows. */
+function withFrames(blocks: readonly OutlineBlock[]): OutlineBlock[] {
+  const result: OutlineBlock[] = [];
+  let floats: OutlineFloat[] = [];
+  for (const block of blocks) {
+    const place = block.kind === "paragraph" ? block.look?.place : undefined;
+    const last = floats.at(-1);
+    if (place && last && JSON.stringify(last.place) === JSON.stringify(place))
+      floats[floats.length - 1] = { ...last, blocks: [...last.blocks, block] };
+    else if (place) floats.push({ blocks: [block], place });
+    else if (block.kind === "paragraph") {
+      result.push({ ...block, floats: [...floats, ...(block.floats ?? [])] });
+      floats = [];
+    } else result.push(block);
+  }
+  return floats.length > 0 ? [...result, { ...EMPTY_PARAGRAPH, floats }] : result;
 }
 
 /** Whether a piece stands for the number of the note that it is in. */

@@ -1,10 +1,12 @@
 import bidiFactory from "bidi-js";
-import type { Frame, ParagraphLook, TextLook } from "./looks.ts";
+import { type Frame, NO_FRAME, type ParagraphLook, type TextLook } from "./looks.ts";
 import {
+  type OutlineNote,
   type OutlineParagraph,
   type OutlinePicture,
   PAGE_BREAK,
   RIGHT_TO_LEFT,
+  type TabTarget,
 } from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
 import { DIRECTION_MARKS, type PrintedSpan, printedSpans } from "./pdf-text.ts";
@@ -24,16 +26,25 @@ export interface Piece {
   level: number;
   /** A picture that stands on the line, as large as it is drawn. */
   picture?: (OutlinePicture & { width: number; height: number }) | undefined;
+  /** The footnote that it refers to. */
+  note?: OutlineNote | undefined;
 }
 
 /** A line of a paragraph, or the break to a new page. */
 export interface Line {
   pieces: Piece[];
+  /** The space above and below it. */
+  before: number;
+  after: number;
   height: number;
   /** From the top of the line to its baseline. */
   ascent: number;
   /** The area behind the line, from the left edge of the paragraph's column. */
   frame: Frame & { x: number; width: number };
+  /** The footnotes that it refers to. */
+  notes: readonly OutlineNote[];
+  /** The paragraph that begins with it. */
+  begins?: OutlineParagraph;
   endsPage?: boolean;
 }
 
@@ -42,11 +53,16 @@ export type FontsOf = (look: TextLook) => FontSet;
 
 interface Unit extends Omit<Piece, "x"> {
   kind: "word" | "space" | "tab";
+  tabTo: TabTarget | undefined;
 }
 
 const bidi = bidiFactory();
 const SCRIPT_SCALE = 0.65;
 const SMALLEST_WIDTH = 24;
+
+/** What sums of widths may be wrong by. */
+const ROUNDING = 0.01;
+const NO_NOTES: readonly OutlineNote[] = [];
 
 /** What fills the way to a tab stop. */
 const LEADERS = new Map<string | undefined, string>([
@@ -86,6 +102,7 @@ export function linesOfParagraph(
   const left = Math.min(look.left, room);
   const right = Math.max(0, Math.min(look.right, room - left));
   const limit = columnWidth - right;
+  const fits = (width: number) => x + width <= limit + ROUNDING;
   const lines: Line[] = [];
   let units: Unit[] = [];
   /** How far the line reaches, from the side at which lines begin. */
@@ -106,8 +123,8 @@ export function linesOfParagraph(
   /** Adds a word, which goes to the next line if it doesn't fit, and is cut if it fits on none. */
   function addWord(token: Unit[]): void {
     const width = widthOf(token);
-    if (x + width > limit && units.some(({ kind }) => kind === "word")) endLine(true);
-    if (x + width <= limit) {
+    if (!fits(width) && units.some(({ kind }) => kind === "word")) endLine(true);
+    if (fits(width)) {
       add(token);
       return;
     }
@@ -116,7 +133,7 @@ export function linesOfParagraph(
       for (const { segment } of parts) {
         const width = unit.picture?.width ?? unit.font.widthOf(segment) * unit.size;
         const piece = { ...unit, text: segment, width };
-        if (x + piece.width > limit && units.length > 0) endLine(true);
+        if (!fits(width) && units.length > 0) endLine(true);
         add([piece]);
       }
     }
@@ -133,13 +150,31 @@ export function linesOfParagraph(
       for (let next = index + 1; next < tokens.length && !/^[\t\n\f]/.test(tokens[next]!); next++)
         following += widthOf(unitsOfTokens[next]!);
       if (x >= limit) endLine(true);
-      add(tabUnit(own[0]!, x, following, look, limit));
+      add(tabUnit(own[0]!, x, following, look, limit, columnWidth));
     } else if (token.startsWith(" ")) add(own.map((unit) => ({ ...unit, kind: "space" })));
     else addWord(own);
   }
   if (units.length > 0 || !lines.at(-1)?.endsPage) endLine(false);
-  lines[0]!.frame.top = look.frame.top;
-  lines.at(-1)!.frame.bottom = look.frame.bottom;
+  return withEnds(lines, look);
+}
+
+/** Adds what stands above and below the lines of a paragraph. Its frame begins behind a break at its start. */
+function withEnds(lines: Line[], { frame: { top, bottom }, before, after }: ParagraphLook): Line[] {
+  const isBreak = ({ endsPage, pieces }: Line) => endsPage && pieces.length === 0;
+  const last = lines.at(-1)!;
+  const first = lines.find((line) => !isBreak(line)) ?? last;
+  for (const line of lines) {
+    if (line === first) break;
+    line.frame = { ...NO_FRAME, x: 0, width: 0 };
+  }
+  const above = top ? top.width + top.space : 0;
+  first.height += above;
+  first.ascent += above;
+  last.height += bottom ? bottom.width + bottom.space : 0;
+  first.frame.top = top;
+  last.frame.bottom = bottom;
+  lines[0]!.before = before;
+  last.after = after;
   return lines;
 }
 
@@ -172,7 +207,7 @@ function unitsOf(
     const units: Unit[] = [];
     for (const end = at + token.length; at < end; ) {
       while (at >= begin + spans[span]!.text.length) begin += spans[span++]!.text.length;
-      const { text, look, font, picture: stored } = spans[span]!;
+      const { text, look, font, picture: stored, note, tabTo } = spans[span]!;
       const level = levels?.[at] ?? 0;
       let next = at + 1;
       while (next < Math.min(end, begin + text.length) && (levels?.[next] ?? 0) === level) next++;
@@ -181,7 +216,8 @@ function unitsOf(
       const isText = token !== "\t" && !picture;
       const shown = isText ? visualText(text.slice(at - begin, next - begin), level) : "";
       const width = picture?.width ?? font.widthOf(shown) * size;
-      units.push({ text: shown, look, font, size, level, width, picture, kind: "word" });
+      const unit = { text: shown, look, font, size, level, width, picture, note, tabTo };
+      units.push({ ...unit, kind: "word" });
       at = next;
     }
     return units;
@@ -218,8 +254,12 @@ function tabUnit(
   following: number,
   { tabs, defaultTab }: ParagraphLook,
   limit: number,
+  columnWidth: number,
 ): Unit[] {
-  const stop = tabs.find(({ at }) => at > x + 0.5);
+  const { tabTo } = unit;
+  const stop = tabTo
+    ? { at: { left: x, center: columnWidth / 2, right: limit }[tabTo], align: tabTo }
+    : tabs.find(({ at }) => at > x + 0.5);
   const at = Math.min(stop?.at ?? (Math.floor(x / defaultTab + 0.01) + 1) * defaultTab, limit);
   const share =
     stop?.align === "center" ? 0.5 : /^(right|end|decimal)$/.test(stop?.align ?? "") ? 1 : 0;
@@ -271,9 +311,17 @@ function placed(
   const ascent = height - single + 0.95 * size;
   const above = Math.max(0, greatest(shown.map(({ picture }) => picture?.height ?? 0)) - ascent);
   const edge = Math.min(left, left + firstLine);
-  const area = { x: isRightToLeft ? columnWidth - limit : edge, width: limit - edge };
+  const [leftSpace, rightSpace] = [frame.left?.space ?? 0, frame.right?.space ?? 0];
+  const area = {
+    x: (isRightToLeft ? columnWidth - limit : edge) - leftSpace,
+    width: limit - edge + leftSpace + rightSpace,
+  };
+  const notes = shown.flatMap(({ note }) => note ?? NO_NOTES);
   return {
     pieces,
+    before: 0,
+    after: 0,
+    notes: notes.length > 0 ? [...new Set(notes)] : NO_NOTES,
     height: height + above,
     ascent: ascent + above,
     frame: { ...frame, ...area, top: undefined, bottom: undefined },
@@ -281,7 +329,7 @@ function placed(
 }
 
 /** The greatest of any number of values, of which `Math.max` takes only so many. */
-function greatest(values: readonly number[]): number {
+export function greatest(values: readonly number[]): number {
   return values.reduce((most, value) => Math.max(most, value), 0);
 }
 

@@ -1,6 +1,6 @@
 import { normalized } from "@kyr/node-kit/normalized.ts";
 import type { TextLook } from "./looks.ts";
-import type { OutlineParagraph, OutlinePicture } from "./outline.ts";
+import type { OutlineNote, OutlineParagraph, OutlinePicture, TabTarget } from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
 
 /** Text as it is drawn, in one look and font. */
@@ -10,6 +10,8 @@ export interface PrintedSpan {
   font: PageFont;
   /** What is drawn instead of the text, which is one character then. */
   picture?: OutlinePicture | undefined;
+  note?: OutlineNote | undefined;
+  tabTo?: TabTarget | undefined;
 }
 
 /** Small capitals are this much smaller than capitals. */
@@ -55,10 +57,13 @@ export function printableSpans({
   const label = item?.label
     ? [{ text: item.label + labelGap, look: { ...mark, underline: false } }]
     : [];
-  const own = spans.map(({ text, look, picture }) => ({ text, look: look!, picture }));
   return [
     ...label.flatMap(({ text, look }) => withCapitals(printable(text), look)),
-    ...own.flatMap((span) => (span.picture ? span : withCapitals(printable(span.text), span.look))),
+    ...spans.flatMap(({ text, look, picture, note, tabTo }) => {
+      if (picture) return { text, look: look!, picture };
+      const parts = withCapitals(printable(text), look!);
+      return note || tabTo ? parts.map((part) => ({ ...part, note, tabTo })) : parts;
+    }),
   ];
 }
 
@@ -67,7 +72,7 @@ export function printedSpans(
   paragraph: OutlineParagraph,
   fontsOf: (look: TextLook) => FontSet,
 ): PrintedSpan[] {
-  return printableSpans(paragraph).flatMap(({ text, look, picture }) => {
+  return printableSpans(paragraph).flatMap(({ text, look, ...role }) => {
     const fonts = fontsOf(look);
     const parts: PrintedSpan[] = [];
     // The letters on both sides of this character aren't joined, so they are drawn apart.
@@ -77,7 +82,7 @@ export function printedSpans(
         for (const each of inFonts(word, fonts)) {
           const last = parts.at(-1);
           if (last && !isNew && last.font === each.font) last.text += each.text;
-          else parts.push({ ...each, look, picture });
+          else parts.push({ ...each, look, ...role });
           isNew = false;
         }
       }

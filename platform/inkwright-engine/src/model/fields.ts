@@ -91,24 +91,93 @@ export interface FieldLink {
 /** The web links of a paragraph that are fields, by the elements that show them. */
 export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
   const links = new Map<XmlElement, FieldLink>();
-  const open: { code: string; link: FieldLink | undefined }[] = [];
-  const linkOfSimple = cached(
-    (field: XmlElement) => linkOf(field.attributes["w:instr"] ?? "") ?? null,
+  const linkAround = cached(
+    ({ code, outer }: FieldAround): FieldLink | null =>
+      linkOf(code) ?? (outer ? linkAround(outer) : null),
   );
-  for (const { element, wrappers } of piecesOf(paragraph)) {
-    const part = fieldPartOf(element);
-    const field = open.at(-1);
-    if (part === "begin") open.push({ code: "", link: field?.link });
-    else if (part === "end") open.pop();
-    else if (part && field) field.link = linkOf(field.code) ?? field.link;
-    else if (field && isFieldCode(element)) field.code += characterDataOf(element);
-    else {
-      const simple = wrappers.findLast(isSimpleField);
-      const link = (simple && linkOfSimple(simple)) ?? field?.link;
-      if (link) links.set(element, link);
-    }
+  for (const [element, field] of fieldsAround(paragraph)) {
+    const link = linkAround(field);
+    if (link) links.set(element, link);
   }
   return links;
+}
+
+/** A field whose result says on which page something is, or how many pages there are. */
+export interface PageField {
+  readonly type: "page" | "numpages" | "sectionpages" | "pageref";
+  /** What a `pageref` refers to. */
+  readonly bookmark: string | undefined;
+  /** How the number is written, if the field says so, as a `w:numFmt`. */
+  readonly format: string | undefined;
+}
+
+const PAGE_FIELD = /^\s*(page|numpages|sectionpages|pageref)\b\s*("[^"]*"|[^\s\\"]*)/i;
+const FORMAT_SWITCH = /\\\*\s*(\w+)/;
+
+/** The page fields of a paragraph, by the elements that show them, or else by their end. */
+export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, PageField> {
+  const fields = new Map<XmlElement, PageField>();
+  const read = cached(({ code }: FieldAround) => pageFieldOf(code));
+  for (const [element, around] of fieldsAround(paragraph)) {
+    const field = read(around);
+    if (field) fields.set(element, field);
+  }
+  return fields;
+}
+
+function pageFieldOf(code: string): PageField | null {
+  const [, type, name] = PAGE_FIELD.exec(code) ?? [];
+  if (!type) return null;
+  const [, written] = FORMAT_SWITCH.exec(code) ?? [];
+  return {
+    type: type.toLowerCase() as PageField["type"],
+    bookmark: name?.replaceAll('"', "") || undefined,
+    format: written && numberFormatOf(written),
+  };
+}
+
+/** The `w:numFmt` that a switch of a field names. Its first letter says whether the result has capitals. */
+function numberFormatOf(name: string): string | undefined {
+  const size = /^[A-Z]/.test(name) ? "upper" : "lower";
+  const formats = new Map([
+    ["arabic", "decimal"],
+    ["arabicdash", "numberInDash"],
+    ["roman", `${size}Roman`],
+    ["alphabetic", `${size}Letter`],
+  ]);
+  return formats.get(name.toLowerCase());
+}
+
+interface FieldAround {
+  /** As far as it has been read. */
+  code: string;
+  readonly outer: FieldAround | undefined;
+  isShown?: boolean;
+}
+
+/** The innermost field around each element of a paragraph. A field without a result is around its end. */
+function fieldsAround(paragraph: XmlElement): Map<XmlElement, FieldAround> {
+  const around = new Map<XmlElement, FieldAround>();
+  const simple = new Map<XmlElement, FieldAround>();
+  let field: FieldAround | undefined;
+  for (const { element, wrappers, text } of piecesOf(paragraph)) {
+    const part = fieldPartOf(element);
+    if (part === "begin") field = { code: "", outer: field };
+    else if (part === "end") {
+      if (field && !field.isShown) around.set(element, field);
+      field = field?.outer;
+    } else if (part) continue;
+    else if (field && isFieldCode(element)) field.code += characterDataOf(element);
+    else if (text !== "" || isSimpleField(element)) {
+      const wrapper = isSimpleField(element) ? element : wrappers.findLast(isSimpleField);
+      const code = wrapper?.attributes["w:instr"] ?? "";
+      if (wrapper && !simple.has(wrapper)) simple.set(wrapper, { code, outer: field });
+      const own = wrapper ? simple.get(wrapper) : field;
+      if (own) around.set(element, own);
+      for (let each = own; each && !each.isShown; each = each.outer) each.isShown = true;
+    }
+  }
+  return around;
 }
 
 /** Reads an instruction such as `HYPERLINK "https://example.org/page" \l "part"`. */

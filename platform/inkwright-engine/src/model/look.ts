@@ -16,6 +16,8 @@ export interface Look {
   readonly theme: XmlElement | undefined;
   /** The distance between default tab stops, in twips. */
   readonly defaultTab: number;
+  /** Whether the spaces below a paragraph and above the next one add up. Otherwise the larger one counts. */
+  readonly addsSpaces: boolean;
 }
 
 /** An edit that changes nothing of the look keeps the same object, by which the editor remembers what it has drawn. */
@@ -25,11 +27,18 @@ const looks = new WeakMap<ListReader, Look>();
 export const lookOf = cached((state: PackageState): Look => {
   const itemOf = listReaderOf(state);
   const theme = relatedXml(state, "theme");
-  const defaultTab =
-    twipsOf(propertyValue(relatedXml(state, "settings"), "w:defaultTabStop")) || 720;
+  const settings = relatedXml(state, "settings");
+  const defaultTab = twipsOf(propertyValue(settings, "w:defaultTabStop")) || 720;
+  const addsSpaces = isOnIn(
+    layersNamed([settings], "w:compat"),
+    "w:doNotUseHTMLParagraphAutoSpacing",
+  );
   const known = looks.get(itemOf);
-  if (known && known.theme === theme && known.defaultTab === defaultTab) return known;
-  const look = { styles: styleSheetOf(state), itemOf, theme, defaultTab };
+  const look = { styles: styleSheetOf(state), itemOf, theme, defaultTab, addsSpaces };
+  const isSame = (["theme", "defaultTab", "addsSpaces"] as const).every(
+    (key) => known?.[key] === look[key],
+  );
+  if (known && isSame) return known;
   looks.set(itemOf, look);
   return look;
 });

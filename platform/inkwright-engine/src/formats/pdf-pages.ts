@@ -1,0 +1,251 @@
+import type { PageField } from "../model/fields.ts";
+import { formatNumber } from "../model/number-formats.ts";
+import { propertyValue, switchOf, twipsOf } from "../model/properties.ts";
+import { pageSetupOf } from "../model/sections.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
+import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
+import { type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
+import { floatMarks } from "./pdf-floats.ts";
+import { type AnchoredFloat, Flow, type Mark, type PageArea, type Sheet } from "./pdf-flow.ts";
+import type { Margins, PageKind, PrintedDocument, PrintedSection } from "./printed-document.ts";
+
+// All lengths are in points.
+
+const SMALLEST_TEXT_AREA = 72;
+
+/** Where a header or footer stands, and how high it is. */
+interface Margin {
+  blocks: readonly OutlineBlock[];
+  top: number;
+  height: number;
+}
+
+/** What the pages of one kind have in common. */
+interface PageForm {
+  area: PageArea;
+  margins: readonly Margin[];
+}
+
+interface Section {
+  blocks: readonly OutlineBlock[];
+  properties: XmlElement | undefined;
+  forms: Readonly<Record<PageKind, PageForm>>;
+}
+
+interface Page {
+  section: Section;
+  number: number;
+  /** Missing for a page that stays empty, so that the next one is a right or left one. */
+  form: PageForm | undefined;
+  sheet: Sheet;
+}
+
+/** A document on pages. */
+interface Filling {
+  pages: readonly Page[];
+  /** The pages on which paragraphs begin. */
+  sheetOf: ReadonlyMap<OutlineParagraph, Sheet>;
+  floats: readonly AnchoredFloat[];
+  blocks: ReadonlyMap<OutlineBlock, MeasuredBlock>;
+}
+
+/** Lays a document out on pages. */
+export async function sheetsOf(
+  { sections: printed, hasEvenPages }: PrintedDocument,
+  common: Pick<Measures, "fontsOf" | "takeTurns">,
+): Promise<Sheet[]> {
+  const asStored: Measures = { ...common, textOf: () => undefined };
+  const sections: Section[] = [];
+  for (const section of printed) sections.push(await sectionFrom(section, asStored));
+  let filling = await filled(sections, hasEvenPages, asStored);
+  if (sections.some(({ blocks }) => blocks.some(hasFields))) {
+    const numbers = numbersIn(filling);
+    const textOf = (field: PageField, paragraph: OutlineParagraph) =>
+      numbers.textOf(field, numbers.pageOf(paragraph));
+    const known = new Map([...filling.blocks].filter(([block]) => !hasFields(block)));
+    filling = await filled(sections, hasEvenPages, { ...common, textOf }, known);
+  }
+  const numbers = numbersIn(filling);
+  const floats = Map.groupBy(filling.floats, ({ sheet }) => sheet);
+  for (const page of filling.pages) {
+    const { sheet, number, form } = page;
+    const measures = { ...common, textOf: (field: PageField) => numbers.textOf(field, page) };
+    const behind: Mark[] = [];
+    const above: Mark[] = [];
+    for (const margin of form?.margins ?? [])
+      behind.push(...(await marginMarks(margin, page, measures)));
+    for (const each of floats.get(sheet) ?? []) {
+      const marks = each.float.place.isBehindText ? behind : above;
+      marks.push(...floatMarks(each, sheet.area, number, measures));
+    }
+    sheet.marks = [...behind, ...sheet.marks, ...above];
+  }
+  return filling.pages.map(({ sheet }) => sheet);
+}
+
+/** Works out how much room the headers and footers of a section leave for its text. */
+async function sectionFrom(
+  { blocks, properties, headers, footers }: PrintedSection,
+  measures: Measures,
+): Promise<Section> {
+  const setup = pageSetupOf(properties);
+  const size = [setup.width / 20, setup.height / 20] as const;
+  const isWide = setup.width - setup.left - setup.right >= 20 * SMALLEST_TEXT_AREA;
+  const left = isWide ? setup.left / 20 : 0;
+  const width = isWide ? (setup.width - setup.left - setup.right) / 20 : size[0];
+  const stated = child(properties, "w:pgMar")?.attributes;
+  /** Where the text begins, from the edge of the page. Headers may reach into it if the margin is negative. */
+  const edgeBelow = (side: "top" | "bottom", distance: number, height: number) =>
+    height > 0 && (twipsOf(stated?.[`w:${side}`]) ?? 0) >= 0
+      ? Math.max(setup[side] / 20, distance + height)
+      : setup[side] / 20;
+  const formOf = async (kind: PageKind): Promise<PageForm> => {
+    const heightOf = async (margins: Margins) => {
+      const area = { size, left, width, top: 0, bottom: Number.POSITIVE_INFINITY };
+      return (await flowOf(margins[kind] ?? [], area, measures)).end;
+    };
+    const [above, below] = [await heightOf(headers), await heightOf(footers)];
+    const [header, footer] = [setup.header / 20, setup.footer / 20];
+    const top = edgeBelow("top", header, above);
+    const bottom = size[1] - edgeBelow("bottom", footer, below);
+    const isHigh = bottom - top >= SMALLEST_TEXT_AREA;
+    return {
+      area: { size, left, width, top: isHigh ? top : 0, bottom: isHigh ? bottom : size[1] },
+      margins: [
+        { blocks: headers[kind] ?? [], top: header, height: above },
+        { blocks: footers[kind] ?? [], top: size[1] - footer - below, height: below },
+      ],
+    };
+  };
+  const [first, even, usual] = [
+    await formOf("first"),
+    await formOf("even"),
+    await formOf("default"),
+  ];
+  return { blocks, properties, forms: { first, even, default: usual } };
+}
+
+/** Fills pages with the text of all sections. Blocks that are `known` in lines aren't measured again. */
+async function filled(
+  sections: readonly Section[],
+  hasEvenPages: boolean,
+  measures: Measures,
+  known?: ReadonlyMap<OutlineBlock, MeasuredBlock>,
+): Promise<Filling> {
+  const opened: Omit<Page, "sheet">[] = [];
+  const blocks = new Map<OutlineBlock, MeasuredBlock>();
+  let section = sections[0]!;
+  /** What the next page is: the first of its section, one of the others, or an empty one before the section. */
+  let next: "first" | "other" | "empty" = "first";
+  const flow = new Flow(measures, () => {
+    const isFirst = next === "first";
+    const number = numberAfter(opened.at(-1), isFirst ? section : undefined);
+    const isEven = hasEvenPages && number % 2 === 0;
+    const hasFirst = isFirst && isOn(section.properties, "w:titlePg");
+    const form = section.forms[hasFirst ? "first" : isEven ? "even" : "default"];
+    opened.push({ section, number, form: next === "empty" ? undefined : form });
+    next = "other";
+    return form.area;
+  });
+  for (section of sections) {
+    const { area } = section.forms.default;
+    const last = opened.at(-1);
+    const type = propertyValue(section.properties, "w:type");
+    const isSameSize = last?.section.forms.default.area.size.every(
+      (each, side) => each === area.size[side],
+    );
+    if (type === "continuous" && isSameSize) flow.setSides(area);
+    else {
+      if (last && type === (last.number % 2 === 1 ? "oddPage" : "evenPage")) {
+        next = "empty";
+        flow.startPage();
+      }
+      next = "first";
+      flow.startPage();
+    }
+    const own = await measured(section.blocks, area.width, measures, known);
+    const inOrder = [...own.values()];
+    for (const [index] of inOrder.entries()) {
+      flow.add(inOrder, index);
+      await measures.takeTurns();
+    }
+    for (const [block, each] of own) blocks.set(block, each);
+  }
+  flow.finish();
+  const pages = opened.map((page, index) => ({ ...page, sheet: flow.sheets[index]! }));
+  return { pages, sheetOf: flow.sheetOf, floats: flow.floats, blocks };
+}
+
+/** The number of the page after another. `begun` is the section that begins with it. */
+function numberAfter(page: { number: number } | undefined, begun: Section | undefined): number {
+  const start = child(begun?.properties, "w:pgNumType")?.attributes["w:start"];
+  const stated = Number.parseInt(start ?? "", 10);
+  return Number.isNaN(stated) ? (page?.number ?? 0) + 1 : stated;
+}
+
+/** What the fields of page numbers show. */
+function numbersIn({ pages, sheetOf }: Filling) {
+  const pageOfSheet = new Map(pages.map((page) => [page.sheet, page]));
+  const pageOf = (paragraph: OutlineParagraph) => pageOfSheet.get(sheetOf.get(paragraph)!);
+  const pageOfBookmark = new Map<string, Page | undefined>();
+  for (const paragraph of sheetOf.keys())
+    for (const name of paragraph.bookmarks ?? []) pageOfBookmark.set(name, pageOf(paragraph));
+  const sizes = new Map<Section, number>();
+  for (const { section } of pages) sizes.set(section, (sizes.get(section) ?? 0) + 1);
+  const written = (page: Page | undefined, format: string | undefined) => {
+    const usual = child(page?.section.properties, "w:pgNumType")?.attributes["w:fmt"];
+    return page && formatNumber(page.number, format ?? usual ?? "decimal");
+  };
+  return {
+    pageOf,
+    textOf({ type, bookmark, format }: PageField, page: Page | undefined): string | undefined {
+      switch (type) {
+        case "page":
+          return written(page, format);
+        case "pageref":
+          return written(pageOfBookmark.get(bookmark ?? ""), format);
+        case "numpages":
+          return formatNumber(pages.length, format ?? "decimal");
+        case "sectionpages":
+          return page && formatNumber(sizes.get(page.section)!, format ?? "decimal");
+      }
+    },
+  };
+}
+
+async function marginMarks(
+  { blocks, top }: Margin,
+  { form, number }: Page,
+  measures: Measures,
+): Promise<Mark[]> {
+  const { area } = form!;
+  const flow = await flowOf(blocks, { ...area, top, bottom: Number.POSITIVE_INFINITY }, measures);
+  return [
+    ...flow.floats.flatMap((float) => floatMarks(float, area, number, measures)),
+    ...flow.sheets.flatMap(({ marks }) => marks),
+  ];
+}
+
+/** Puts blocks into an area without an end. */
+async function flowOf(
+  blocks: readonly OutlineBlock[],
+  area: PageArea,
+  measures: Measures,
+): Promise<Flow> {
+  const flow = new Flow(measures, () => area);
+  flow.startPage();
+  const own = [...(await measured(blocks, area.width, measures)).values()];
+  for (const [index] of own.entries()) flow.add(own, index);
+  flow.finish();
+  return flow;
+}
+
+function hasFields(block: OutlineBlock): boolean {
+  return flattened([block]).some(({ spans }) =>
+    spans.some(({ field, note }) => field || note?.blocks.some(hasFields)),
+  );
+}
+
+function isOn(properties: XmlElement | undefined, name: string): boolean {
+  return switchOf(child(properties, name)) ?? false;
+}
