@@ -95,6 +95,11 @@ export const NO_FRAME: Readonly<Frame> = {
   right: undefined,
 };
 
+/** Whether anything of a frame is drawn. */
+export function isFramed({ fill, top, bottom, left, right }: Frame): boolean {
+  return Boolean(fill || top || bottom || left || right);
+}
+
 /** How a cell is drawn. */
 export interface CellLook extends Frame {
   /** The distances between its borders and its text. */

@@ -1,5 +1,5 @@
 import bidiFactory from "bidi-js";
-import { type Frame, NO_FRAME, type ParagraphLook, type TextLook } from "./looks.ts";
+import { type Frame, isFramed, NO_FRAME, type ParagraphLook, type TextLook } from "./looks.ts";
 import {
   type OutlineNote,
   type OutlineParagraph,
@@ -13,7 +13,7 @@ import { DIRECTION_MARKS, type PrintedSpan, printedSpans } from "./pdf-text.ts";
 
 // All lengths are in points.
 
-/** A piece of a line: one word or space, or a part of one, in one font. */
+/** A piece of a line: text that is drawn alike, or a picture. */
 export interface Piece {
   text: string;
   look: TextLook;
@@ -26,9 +26,9 @@ export interface Piece {
   level: number;
   /** A picture that stands on the line, as large as it is drawn. */
   picture?: (OutlinePicture & { width: number; height: number }) | undefined;
-  /** The footnote that it refers to. */
-  note?: OutlineNote | undefined;
 }
+
+type FrameArea = Readonly<Frame & { x: number; width: number }>;
 
 /** A line of a paragraph, or the break to a new page. */
 export interface Line {
@@ -37,10 +37,12 @@ export interface Line {
   before: number;
   after: number;
   height: number;
+  /** How much of the height is empty below the text. A page may end there. */
+  below: number;
   /** From the top of the line to its baseline. */
   ascent: number;
   /** The area behind the line, from the left edge of the paragraph's column. */
-  frame: Frame & { x: number; width: number };
+  frame: FrameArea;
   /** The footnotes that it refers to. */
   notes: readonly OutlineNote[];
   /** The paragraph that begins with it. */
@@ -51,9 +53,11 @@ export interface Line {
 /** Returns the loaded fonts for text. */
 export type FontsOf = (look: TextLook) => FontSet;
 
+/** One word or space, or a part of one, in one font. */
 interface Unit extends Omit<Piece, "x"> {
   kind: "word" | "space" | "tab";
   tabTo: TabTarget | undefined;
+  note: OutlineNote | undefined;
 }
 
 const bidi = bidiFactory();
@@ -62,6 +66,7 @@ const SMALLEST_WIDTH = 24;
 
 /** What sums of widths may be wrong by. */
 const ROUNDING = 0.01;
+const NO_AREA: FrameArea = { ...NO_FRAME, x: 0, width: 0 };
 const NO_NOTES: readonly OutlineNote[] = [];
 
 /** What fills the way to a tab stop. */
@@ -81,7 +86,7 @@ const TOKENS =
   /[\n\f\t\ufffc]| +|[（「『【《〈]{0,9}[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t\ufffc （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
 
 /** Hardly any line has room for a longer text, and fonts take very long to lay one out. */
-export const LONGEST_TEXT = 200;
+const LONGEST_TEXT = 200;
 const LONG_PARTS = new RegExp(`.{1,${LONGEST_TEXT}}`, "gsu");
 
 const words = new Intl.Segmenter("th", { granularity: "word" });
@@ -163,16 +168,13 @@ function withEnds(lines: Line[], { frame: { top, bottom }, before, after }: Para
   const isBreak = ({ endsPage, pieces }: Line) => endsPage && pieces.length === 0;
   const last = lines.at(-1)!;
   const first = lines.find((line) => !isBreak(line)) ?? last;
-  for (const line of lines) {
-    if (line === first) break;
-    line.frame = { ...NO_FRAME, x: 0, width: 0 };
-  }
+  for (const line of lines.slice(0, lines.indexOf(first))) line.frame = NO_AREA;
   const above = top ? top.width + top.space : 0;
   first.height += above;
   first.ascent += above;
   last.height += bottom ? bottom.width + bottom.space : 0;
-  first.frame.top = top;
-  last.frame.bottom = bottom;
+  if (top) first.frame = { ...first.frame, top };
+  if (bottom) last.frame = { ...last.frame, bottom };
   lines[0]!.before = before;
   last.after = after;
   return lines;
@@ -287,8 +289,7 @@ function placed(
   look: ParagraphLook,
   { start, limit, columnWidth, isWrapped }: Place,
 ): Line {
-  const { alignment, isRightToLeft, mark, spacing, leastHeight, exactHeight } = look;
-  const { left, firstLine, frame } = look;
+  const { alignment, isRightToLeft, mark, spacing, leastHeight, exactHeight, frame } = look;
   const end = units.findLastIndex(({ kind }) => kind !== "space") + 1;
   const shown = isWrapped ? units.slice(0, end) : [...units];
   const free = Math.max(0, limit - start - widthOf(units.slice(0, end)));
@@ -296,26 +297,18 @@ function placed(
   const gaps = new Set(shown.slice(afterTab).filter(({ kind }) => kind === "space"));
   const isStretched = alignment === "justify" && isWrapped && gaps.size > 0;
   const shift = alignment === "center" ? free / 2 : alignment === "end" ? free : 0;
-  let x = isRightToLeft ? columnWidth - start - shift - widthOf(shown) : start + shift;
-  if (isStretched && isRightToLeft) x -= free;
-  const pieces = inVisualOrder(shown).map((unit): Piece => {
-    const stretch = isStretched && gaps.has(unit) ? free / gaps.size : 0;
-    const piece = { ...unit, x, width: unit.width + stretch };
-    x += piece.width;
-    return piece;
-  });
+  const side = isRightToLeft ? columnWidth - start - shift - widthOf(shown) : start + shift;
+  const stretch = isStretched ? free / gaps.size : 0;
+  const x = isStretched && isRightToLeft ? side - free : side;
+  const pieces = joined(inVisualOrder(shown), x, (unit) => (gaps.has(unit) ? stretch : 0));
   const looks = shown.length > 0 ? shown.map(({ look }) => look) : [mark];
   const single = greatest(looks.map(({ size, lineHeight }) => size * lineHeight));
   const height = exactHeight ?? Math.max(leastHeight, single * spacing);
   const size = greatest(looks.map((each) => each.size));
-  const ascent = height - single + 0.95 * size;
+  // What a multiple of single spacing adds is below the text, and all else above.
+  const below = exactHeight === undefined ? Math.max(0, single * (spacing - 1)) : 0;
+  const ascent = height - below - single + 0.95 * size;
   const above = Math.max(0, greatest(shown.map(({ picture }) => picture?.height ?? 0)) - ascent);
-  const edge = Math.min(left, left + firstLine);
-  const [leftSpace, rightSpace] = [frame.left?.space ?? 0, frame.right?.space ?? 0];
-  const area = {
-    x: (isRightToLeft ? columnWidth - limit : edge) - leftSpace,
-    width: limit - edge + leftSpace + rightSpace,
-  };
   const notes = shown.flatMap(({ note }) => note ?? NO_NOTES);
   return {
     pieces,
@@ -323,9 +316,55 @@ function placed(
     after: 0,
     notes: notes.length > 0 ? [...new Set(notes)] : NO_NOTES,
     height: height + above,
+    below,
     ascent: ascent + above,
-    frame: { ...frame, ...area, top: undefined, bottom: undefined },
+    frame: isFramed(frame) ? frameAround(look, limit, columnWidth) : NO_AREA,
   };
+}
+
+/** The area of a line's frame, which reaches beyond the text on both sides. */
+function frameAround(look: ParagraphLook, limit: number, columnWidth: number): FrameArea {
+  const { left, firstLine, frame, isRightToLeft } = look;
+  const edge = Math.min(left, left + firstLine);
+  const [leftSpace, rightSpace] = [frame.left?.space ?? 0, frame.right?.space ?? 0];
+  return {
+    ...frame,
+    x: (isRightToLeft ? columnWidth - limit : edge) - leftSpace,
+    width: limit - edge + leftSpace + rightSpace,
+    top: undefined,
+    bottom: undefined,
+  };
+}
+
+/**
+ * The pieces that units make side by side, from `x` on. Neighbours that are drawn alike are joined, so that a
+ * reader finds whole phrases.
+ */
+function joined(units: readonly Unit[], x: number, stretchOf: (unit: Unit) => number): Piece[] {
+  const pieces: Piece[] = [];
+  /** Where the next unit is, and where the text of the last one ends if it isn't stretched. */
+  let [start, end] = [x, x];
+  for (const unit of units) {
+    const { text, look, font, size, level, picture } = unit;
+    const last = pieces.at(-1);
+    const width = unit.width + stretchOf(unit);
+    const isNext =
+      last &&
+      last.font === font &&
+      last.look === look &&
+      last.level + level === 0 &&
+      !last.picture &&
+      !picture &&
+      last.text.length + text.length <= LONGEST_TEXT &&
+      Math.abs(end - start) < ROUNDING;
+    if (isNext) {
+      last.text += text;
+      last.width += width;
+    } else pieces.push({ text, look, font, size, x: start, width, level, picture });
+    end = start + font.widthOf(text) * size;
+    start += width;
+  }
+  return pieces;
 }
 
 /** The greatest of any number of values, of which `Math.max` takes only so many. */

@@ -29,7 +29,7 @@ import {
   type FontStyle,
   loadFonts,
 } from "./pdf-fonts.ts";
-import { type Line, LONGEST_TEXT, type Piece } from "./pdf-lines.ts";
+import type { Line, Piece } from "./pdf-lines.ts";
 import { sheetsOf } from "./pdf-pages.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 import type { PrintedDocument } from "./printed-document.ts";
@@ -234,7 +234,7 @@ class PageWriter {
     const baseline = top + ascent;
     for (const { x, width, look } of pieces)
       if (look.fill) this.#fill(look.fill, left + x, top, width, height);
-    for (const piece of joined(pieces)) this.#drawText(piece, left + piece.x, baseline, ground);
+    for (const piece of pieces) this.#drawText(piece, left + piece.x, baseline, ground);
     for (const { picture, x } of pieces)
       if (picture) this.#drawPicture(picture, left + x, this.#height - baseline);
     for (const { x, width, look } of pieces) {
@@ -292,26 +292,6 @@ function inkOf({ color, adapts, fill }: TextLook, ground: Rgb): Rgb {
   const behind = fill ?? ground;
   const isReadable = color && !(adapts && isAlike(color, behind));
   return isReadable ? color : isDark(behind) ? WHITE : BLACK;
-}
-
-/** Joins neighbouring pieces that are drawn alike, so that a reader finds whole phrases. */
-function joined(pieces: readonly Piece[]): Piece[] {
-  const result: Piece[] = [];
-  let end = 0;
-  for (const piece of pieces) {
-    const last = result.at(-1);
-    const isNext =
-      last &&
-      last.font === piece.font &&
-      last.look === piece.look &&
-      last.level + piece.level === 0 &&
-      last.text.length + piece.text.length <= LONGEST_TEXT &&
-      Math.abs(end - piece.x) < 0.01;
-    if (isNext) last.text += piece.text;
-    else result.push({ ...piece });
-    end = piece.x + piece.font.widthOf(piece.text) * piece.size;
-  }
-  return result;
 }
 
 function shares([red, green, blue]: Rgb): [number, number, number] {

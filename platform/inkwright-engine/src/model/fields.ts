@@ -1,7 +1,7 @@
 import type { PackageState } from "../package/package.ts";
-import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
+import { characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
-import { fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
+import { fieldPartOf, isFieldCode, type Piece, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
 /** A field, and where its result stands. */
@@ -91,10 +91,12 @@ export interface FieldLink {
 /** The web links of a paragraph that are fields, by the elements that show them. */
 export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
   const links = new Map<XmlElement, FieldLink>();
-  const linkAround = cached(
-    ({ code, outer }: FieldAround): FieldLink | null =>
-      linkOf(code) ?? (outer ? linkAround(outer) : null),
-  );
+  const known = new Map<FieldAround, FieldLink | undefined>();
+  const linkAround = (field: FieldAround): FieldLink | undefined => {
+    if (!known.has(field))
+      known.set(field, linkOf(field.code) ?? (field.outer && linkAround(field.outer)));
+    return known.get(field);
+  };
   for (const [element, field] of fieldsAround(paragraph)) {
     const link = linkAround(field);
     if (link) links.set(element, link);
@@ -117,17 +119,18 @@ const FORMAT_SWITCH = /\\\*\s*(\w+)/;
 /** The page fields of a paragraph, by the elements that show them, or else by their end. */
 export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, PageField> {
   const fields = new Map<XmlElement, PageField>();
-  const read = cached(({ code }: FieldAround) => pageFieldOf(code));
+  const read = new Map<FieldAround, PageField | undefined>();
   for (const [element, around] of fieldsAround(paragraph)) {
-    const field = read(around);
+    if (!read.has(around)) read.set(around, pageFieldOf(around.code));
+    const field = read.get(around);
     if (field) fields.set(element, field);
   }
   return fields;
 }
 
-function pageFieldOf(code: string): PageField | null {
+function pageFieldOf(code: string): PageField | undefined {
   const [, type, name] = PAGE_FIELD.exec(code) ?? [];
-  if (!type) return null;
+  if (!type) return undefined;
   const [, written] = FORMAT_SWITCH.exec(code) ?? [];
   return {
     type: type.toLowerCase() as PageField["type"],
@@ -148,6 +151,8 @@ function numberFormatOf(name: string): string | undefined {
   return formats.get(name.toLowerCase());
 }
 
+const NO_FIELDS: ReadonlyMap<XmlElement, FieldAround> = new Map();
+
 interface FieldAround {
   /** As far as it has been read. */
   code: string;
@@ -156,11 +161,15 @@ interface FieldAround {
 }
 
 /** The innermost field around each element of a paragraph. A field without a result is around its end. */
-function fieldsAround(paragraph: XmlElement): Map<XmlElement, FieldAround> {
+function fieldsAround(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldAround> {
+  const pieces = piecesOf(paragraph);
+  const hasFields = ({ element, wrappers }: Piece) =>
+    fieldPartOf(element) || isSimpleField(element) || wrappers.some(isSimpleField);
+  if (!pieces.some(hasFields)) return NO_FIELDS;
   const around = new Map<XmlElement, FieldAround>();
   const simple = new Map<XmlElement, FieldAround>();
   let field: FieldAround | undefined;
-  for (const { element, wrappers, text } of piecesOf(paragraph)) {
+  for (const { element, wrappers, text } of pieces) {
     const part = fieldPartOf(element);
     if (part === "begin") field = { code: "", outer: field };
     else if (part === "end") {
