@@ -93,6 +93,8 @@ export class OutlineReader {
   #noteNumber = "";
   /** Whether a header or footer is read. */
   #isInMargin = false;
+  /** What the blocks that are read stand in. Notes and text boxes are boxes. */
+  #container: "page" | "cell" | "box" = "page";
 
   constructor(state: PackageState, withLooks: boolean) {
     const body = bodyOf(state);
@@ -117,14 +119,14 @@ export class OutlineReader {
     this.#isInMargin = true;
     const blocks = this.blocksIn(partXml(this.#state, part)!);
     this.#isInMargin = false;
-    return withFrames(blocks);
+    return blocks;
   }
 
   #noteIn(kind: NoteKind, note: XmlElement, number: string): OutlineBlock[] {
     const [outerPart, outerNumber] = [this.#part, this.#noteNumber];
     this.#part = relatedPart(this.#state, `${kind}s`)!;
     this.#noteNumber = number;
-    const blocks = this.blocksIn(note);
+    const blocks = this.#blocksWithin("box", note);
     [this.#part, this.#noteNumber] = [outerPart, outerNumber];
     return blocks;
   }
@@ -133,7 +135,7 @@ export class OutlineReader {
   blocksIn(container: XmlElement, tableStyles: Layers = []): OutlineBlock[] {
     const blocks = blocksOf(container);
     const styles = blocks.map((block) => (block.name === "w:p" ? styleIdOf(block) : null));
-    return blocks.flatMap((block, index) => {
+    const read = blocks.flatMap((block, index) => {
       if (block.name !== "w:p") return this.#table(block);
       const alike = {
         before: styles[index - 1] === styles[index],
@@ -141,6 +143,15 @@ export class OutlineReader {
       };
       return this.#paragraph(block, tableStyles, alike);
     });
+    return this.#container === "page" ? withFrames(read) : read;
+  }
+
+  #blocksWithin(kind: "cell" | "box", container: XmlElement, tableStyles?: Layers): OutlineBlock[] {
+    const outer = this.#container;
+    this.#container = outer === "box" ? "box" : kind;
+    const blocks = this.blocksIn(container, tableStyles);
+    this.#container = outer;
+    return blocks;
   }
 
   /** A paragraph, and the blocks of the text boxes that are anchored in it. */
@@ -185,18 +196,19 @@ export class OutlineReader {
     const boxes = pieces.flatMap((piece) =>
       piece.type === "shape" && !floating.includes(piece) ? textBoxesOf(piece.element) : [],
     );
-    return [block, ...boxes.flatMap((box) => withColorsAdapting(this.blocksIn(box)))];
+    return [block, ...boxes.flatMap((box) => withColorsAdapting(this.#blocksWithin("box", box)))];
   }
 
-  /** Whether an object has a place of its own on the page. In the body, text would have to flow around others. */
+  /** Whether an object has a place of its own on the page. Text of a cell doesn't flow around it. */
   #isFloating({ type, element }: Piece): boolean {
     if (!this.#withLooks || (type !== "image" && type !== "shape")) return false;
     const place = placementOf(element);
-    return place !== undefined && (this.#isInMargin || place.isOverText);
+    if (!place || this.#container === "box") return false;
+    return this.#container === "page" || this.#isInMargin || place.isOverText;
   }
 
   #float(drawing: XmlElement): OutlineFloat {
-    const boxes = textBoxesOf(drawing).flatMap((box) => this.blocksIn(box));
+    const boxes = textBoxesOf(drawing).flatMap((box) => this.#blocksWithin("box", box));
     return {
       blocks: withColorsAdapting(boxes),
       picture: this.#pictureIn(drawing),
@@ -336,7 +348,9 @@ export class OutlineReader {
       column += columns;
       const styles = shown ? cellStylesOf(layout, shown) : [];
       return {
-        blocks: own ? withInnerColorsAdapting(this.blocksIn(cell, styles)) : [EMPTY_PARAGRAPH],
+        blocks: own
+          ? withInnerColorsAdapting(this.#blocksWithin("cell", cell, styles))
+          : [EMPTY_PARAGRAPH],
         columns,
         ...(this.#withLooks && shown && { look: cellLookOf(layout, row, shown, styles, index) }),
       };
@@ -357,11 +371,14 @@ function roleOf(
 }
 
 /** Puts neighbouring paragraphs of one frame at its place, anchored in the paragraph that follows. */
-function withFrames(blocks: readonly OutlineBlock[]): OutlineBlock[] {
+function withFrames(blocks: OutlineBlock[]): OutlineBlock[] {
+  const placeOf = (block: OutlineBlock) =>
+    block.kind === "paragraph" && !block.section ? block.look?.place : undefined;
+  if (!blocks.some(placeOf)) return blocks;
   const result: OutlineBlock[] = [];
   let floats: OutlineFloat[] = [];
   for (const block of blocks) {
-    const place = block.kind === "paragraph" ? block.look?.place : undefined;
+    const place = placeOf(block);
     const last = floats.at(-1);
     if (place && last && JSON.stringify(last.place) === JSON.stringify(place))
       floats[floats.length - 1] = { ...last, blocks: [...last.blocks, block] };
@@ -371,7 +388,8 @@ function withFrames(blocks: readonly OutlineBlock[]): OutlineBlock[] {
       floats = [];
     } else result.push(block);
   }
-  return floats.length > 0 ? [...result, { ...EMPTY_PARAGRAPH, floats }] : result;
+  const [last] = floats.at(-1)?.blocks ?? [];
+  return last?.kind === "paragraph" ? [...result, { ...last, spans: [], floats }] : result;
 }
 
 /** Whether a piece stands for the number of the note that it is in. */

@@ -1,67 +1,77 @@
 import type { Position } from "../model/placement.ts";
 import { heightOf, type Measures, stackedLines } from "./pdf-blocks.ts";
-import type { AnchoredFloat, Mark, PageArea } from "./pdf-flow.ts";
 import type { Line } from "./pdf-lines.ts";
+import type { AnchoredFloat, Box, Mark, PageArea } from "./pdf-sheets.ts";
 
 // All lengths are in points.
 
 /** One direction of a page, with the text area and the anchor on it. */
 interface Axis {
   length: number;
-  areaStart: number;
-  areaEnd: number;
-  anchor: number;
+  area: [start: number, end: number];
+  anchor: [start: number, end: number];
   /** Whether the binding is where it begins. */
   isBoundAtStart: boolean;
 }
 
-/** Draws something at its own place on a page, whose number decides on which side the binding is. */
-export function floatMarks(
-  { float: { blocks, picture, place }, anchor }: AnchoredFloat,
-  area: PageArea,
-  pageNumber: number,
-  measures: Measures,
-): Mark[] {
-  const [insetX, insetY] = place.inset;
-  const lines = stackedLines(blocks, (place.width ?? area.width) - 2 * insetX, measures);
-  const [textStart, textEnd] = edgesOf(lines);
-  // Without a width of its own, a frame is as wide as its text.
-  const start = place.width ? 0 : textStart;
-  const width = place.width ?? textEnd - textStart;
-  const textHeight = lines.reduce((sum, line) => sum + heightOf(line), 0);
-  const isBoundAtStart = pageNumber % 2 === 1;
-  const left = startOf(place.x, width, {
-    length: area.size[0],
-    areaStart: area.left,
-    areaEnd: area.left + area.width,
-    anchor: area.left,
-    isBoundAtStart,
-  });
-  const top = startOf(place.y, place.height ?? textHeight + 2 * insetY, {
-    length: area.size[1],
-    areaStart: area.top,
-    areaEnd: area.bottom,
-    anchor,
-    isBoundAtStart: true,
-  });
+/** The part of a page that something takes which has a place of its own. `area` is the page's text area. */
+export function floatBoxOf(own: AnchoredFloat, area: PageArea, measures: Measures): Box {
+  return placedFloat(own, area, measures).box;
+}
+
+/** Draws something at its own place on a page. `area` is the page's text area. */
+export function floatMarks(own: AnchoredFloat, area: PageArea, measures: Measures): Mark[] {
+  const { picture, place } = own.float;
+  const { box, lines, start } = placedFloat(own, area, measures);
+  const { left, top } = box;
   const marks: Mark[] = picture ? [{ kind: "picture", picture, left, top }] : [];
-  let y = top + insetY;
+  let y = top + place.inset[1];
   for (const line of lines) {
-    const place = { left: left + insetX - start, top: y + line.before };
-    marks.push({ kind: "line", line, ...place, ground: undefined });
+    const at = { left: left + place.inset[0] - start, top: y + line.before };
+    marks.push({ kind: "line", line, ...at, ground: undefined });
     y += heightOf(line);
   }
   return marks;
 }
 
+function placedFloat(
+  { float: { blocks, place }, sheet, left, width, top }: AnchoredFloat,
+  area: PageArea,
+  measures: Measures,
+) {
+  const [insetX, insetY] = place.inset;
+  const lines = stackedLines(blocks, (place.width ?? width) - 2 * insetX, measures);
+  const [textStart, textEnd] = edgesOf(lines);
+  // Without a width of its own, a frame is as wide as its text.
+  const start = place.width ? 0 : textStart;
+  const ownWidth = place.width ?? textEnd - textStart;
+  const textHeight = lines.reduce((sum, line) => sum + heightOf(line), 2 * insetY);
+  const ownHeight = Math.max(place.height ?? 0, lines.length > 0 ? textHeight : 0);
+  const x = startOf(place.x, ownWidth, {
+    length: area.size[0],
+    area: [area.left, area.left + area.width],
+    anchor: [left, left + width],
+    isBoundAtStart: sheet.number % 2 === 1,
+  });
+  const stated = startOf(place.y, place.height ?? textHeight, {
+    length: area.size[1],
+    area: [area.top, area.bottom],
+    anchor: [top, area.bottom],
+    isBoundAtStart: true,
+  });
+  // Text must not end below the page.
+  const y = lines.length > 0 ? Math.max(0, Math.min(stated, area.size[1] - textHeight)) : stated;
+  return { box: { left: x, right: x + ownWidth, top: y, bottom: y + ownHeight }, lines, start };
+}
+
 function startOf({ from, offset, align }: Position, size: number, axis: Axis): number {
-  const { length, areaStart, areaEnd, anchor, isBoundAtStart } = axis;
+  const { length, area, anchor, isBoundAtStart } = axis;
   const [start, end] = {
     page: [0, length],
-    area: [areaStart, areaEnd],
-    before: [0, areaStart],
-    after: [areaEnd, length],
-    anchor: [anchor, areaEnd],
+    area,
+    before: [0, area[0]],
+    after: [area[1], length],
+    anchor,
   }[from] as [number, number];
   switch (align) {
     case undefined:

@@ -6,7 +6,8 @@ import { child, type XmlElement } from "../xml/tree.ts";
 import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
 import { type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
 import { floatMarks } from "./pdf-floats.ts";
-import { type AnchoredFloat, Flow, type Mark, type PageArea, type Sheet } from "./pdf-flow.ts";
+import { Flow } from "./pdf-flow.ts";
+import type { AnchoredFloat, Mark, PageArea, Sheet } from "./pdf-sheets.ts";
 import type { Margins, PageKind, PrintedDocument, PrintedSection } from "./printed-document.ts";
 
 // All lengths are in points.
@@ -68,17 +69,16 @@ export async function sheetsOf(
   const numbers = numbersIn(filling);
   const floats = Map.groupBy(filling.floats, ({ sheet }) => sheet);
   for (const page of filling.pages) {
-    const { sheet, number, form } = page;
+    const { sheet, form } = page;
     const measures = { ...common, textOf: (field: PageField) => numbers.textOf(field, page) };
-    const behind: Mark[] = [];
-    const above: Mark[] = [];
+    const margins: Mark[] = [];
     for (const margin of form?.margins ?? [])
-      behind.push(...(await marginMarks(margin, page, measures)));
-    for (const each of floats.get(sheet) ?? []) {
-      const marks = each.float.place.isBehindText ? behind : above;
-      marks.push(...floatMarks(each, sheet.area, number, measures));
-    }
-    sheet.marks = [...behind, ...sheet.marks, ...above];
+      margins.push(...(await marginMarks(margin, page, measures)));
+    const marksOf = (isBehind: boolean) =>
+      (floats.get(sheet) ?? []).flatMap((each) =>
+        each.float.place.isBehindText === isBehind ? floatMarks(each, sheet.area, measures) : [],
+      );
+    sheet.marks = [...marksOf(true), ...margins, ...sheet.marks, ...marksOf(false)];
   }
   return filling.pages.map(({ sheet }) => sheet);
 }
@@ -137,7 +137,7 @@ async function filled(
   let section = sections[0]!;
   /** What the next page is: the first of its section, one of the others, or an empty one before the section. */
   let next: "first" | "other" | "empty" = "first";
-  const flow = new Flow(measures, () => {
+  const flow = new Flow(measures, true, () => {
     const isFirst = next === "first";
     const number = numberAfter(opened.at(-1), isFirst ? section : undefined);
     const isEven = hasEvenPages && number % 2 === 0;
@@ -145,7 +145,7 @@ async function filled(
     const form = section.forms[hasFirst ? "first" : isEven ? "even" : "default"];
     opened.push({ section, number, form: next === "empty" ? undefined : form });
     next = "other";
-    return form.area;
+    return { area: form.area, number };
   });
   for (section of sections) {
     const { area } = section.forms.default;
@@ -219,9 +219,10 @@ async function marginMarks(
   measures: Measures,
 ): Promise<Mark[]> {
   const { area } = form!;
-  const flow = await flowOf(blocks, { ...area, top, bottom: Number.POSITIVE_INFINITY }, measures);
+  const endless = { ...area, top, bottom: Number.POSITIVE_INFINITY };
+  const flow = await flowOf(blocks, endless, measures, number);
   return [
-    ...flow.floats.flatMap((float) => floatMarks(float, area, number, measures)),
+    ...flow.floats.flatMap((float) => floatMarks(float, area, measures)),
     ...flow.sheets.flatMap(({ marks }) => marks),
   ];
 }
@@ -231,8 +232,9 @@ async function flowOf(
   blocks: readonly OutlineBlock[],
   area: PageArea,
   measures: Measures,
+  number = 1,
 ): Promise<Flow> {
-  const flow = new Flow(measures, () => area);
+  const flow = new Flow(measures, false, () => ({ area, number }));
   flow.startPage();
   const own = [...(await measured(blocks, area.width, measures)).values()];
   for (const [index] of own.entries()) flow.add(own, index);

@@ -21,7 +21,6 @@ import type { Cut } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import type { Frame, Stroke, TextLook } from "./looks.ts";
 import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
-import type { Sheet } from "./pdf-flow.ts";
 import {
   DamagedFontError,
   type FontFinder,
@@ -31,6 +30,7 @@ import {
 } from "./pdf-fonts.ts";
 import type { Line, Piece } from "./pdf-lines.ts";
 import { sheetsOf } from "./pdf-pages.ts";
+import type { Sheet } from "./pdf-sheets.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 import type { PrintedDocument } from "./printed-document.ts";
 

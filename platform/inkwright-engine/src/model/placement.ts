@@ -44,6 +44,8 @@ const BASES = new Map<string | undefined, Base>([
   ["outer-margin-area", "after"],
   ["bottomMargin", "after"],
   ["bottom-margin-area", "after"],
+  ["column", "anchor"],
+  ["character", "anchor"],
   ["paragraph", "anchor"],
   ["line", "anchor"],
   ["text", "anchor"],
@@ -101,18 +103,17 @@ export function placementOf(drawing: XmlElement): Placement | undefined {
       return [name.trim(), value.trim()];
     }),
   );
-  const position = (direction: string, edge: string, usual: Base): Position => {
-    const base = BASES.get(style.get(`mso-position-${direction}-relative`) ?? "text");
+  const position = (direction: string, edge: string): Position => {
     return {
-      from: base === "anchor" ? usual : (base ?? "area"),
+      from: BASES.get(style.get(`mso-position-${direction}-relative`) ?? "text") ?? "area",
       offset: (twipsOf(style.get(`margin-${edge}`) ?? style.get(edge)) ?? 0) / 20,
       align: ALIGNS.get(style.get(`mso-position-${direction}`)),
     };
   };
   return {
     ...common,
-    x: position("horizontal", "left", "area"),
-    y: position("vertical", "top", "anchor"),
+    x: position("horizontal", "left"),
+    y: position("vertical", "top"),
     isOverText: !descendant(object, "w10:wrap"),
     isBehindText: Number(style.get("z-index")) < 0,
   };
@@ -125,21 +126,23 @@ function insetOf(object: XmlElement): Placement["inset"] {
   return [length(lIns, BOX_INSET[0]), length(tIns, BOX_INSET[1])];
 }
 
-/** The place that a `w:framePr` gives to a paragraph and its neighbours with the same one. */
-export function framePlacementOf({ attributes }: XmlElement): Placement {
+/**
+ * The place that a `w:framePr` gives to a paragraph and its neighbours with the same one. Large initials have none,
+ * as they belong to the text.
+ */
+export function framePlacementOf({ attributes }: XmlElement): Placement | undefined {
+  if ((attributes["w:dropCap"] ?? "none") !== "none") return undefined;
   const length = (name: string) => (twipsOf(attributes[`w:${name}`]) ?? 0) / 20;
-  const base = (name: string, text: Base, usual: Base): Base => {
-    const value = attributes[`w:${name}Anchor`];
-    return value === "text" ? text : value === "page" ? "page" : value ? "area" : usual;
-  };
+  const base = (name: string, usual: Base) =>
+    BASES.get(attributes[`w:${name}Anchor`]) ?? (`w:${name}Anchor` in attributes ? "area" : usual);
   const position = (name: "x" | "y", from: Base): Position => ({
     from,
     offset: length(name),
     align: ALIGNS.get(attributes[`w:${name}Align`]),
   });
   return {
-    x: position("x", base("h", "area", "area")),
-    y: position("y", base("v", "anchor", "area")),
+    x: position("x", base("h", "anchor")),
+    y: position("y", base("v", "area")),
     width: length("w") || undefined,
     height: length("h") || undefined,
     isOverText: false,

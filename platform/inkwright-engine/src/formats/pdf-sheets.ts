@@ -1,0 +1,54 @@
+import type { Rgb } from "../model/colors.ts";
+import type { Frame } from "./looks.ts";
+import type { OutlineFloat, OutlinePicture } from "./outline.ts";
+import type { Line } from "./pdf-lines.ts";
+
+// All lengths are in points.
+
+/** A page's size, and the edges of its text area from the top left. */
+export interface PageArea {
+  size: readonly [width: number, height: number];
+  left: number;
+  top: number;
+  width: number;
+  bottom: number;
+}
+
+/** Something that is drawn on a page, with its place from the top left. `ground` is the colour behind a line. */
+export type Mark =
+  | { kind: "line"; line: Line; left: number; top: number; ground: Rgb | undefined }
+  | { kind: "frame"; frame: Frame; left: number; top: number; width: number; height: number }
+  | { kind: "picture"; picture: OutlinePicture; left: number; top: number };
+
+/** A page with what is drawn on it, from the back to the front. */
+export interface Sheet {
+  area: PageArea;
+  number: number;
+  marks: Mark[];
+}
+
+/** What has a place of its own, with the column and the top of the line that it is anchored in. */
+export interface AnchoredFloat {
+  float: OutlineFloat;
+  sheet: Sheet;
+  left: number;
+  width: number;
+  top: number;
+}
+
+/** A part of a page. */
+export interface Box {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+}
+
+/** Whether two parts of a page have more than an edge in common. */
+export function meets(a: Box, b: Box): boolean {
+  const least = 0.5;
+  return (
+    Math.min(a.right, b.right) - Math.max(a.left, b.left) > least &&
+    Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top) > least
+  );
+}
