@@ -34,6 +34,7 @@ import {
 } from "./looks.ts";
 import {
   addSpan,
+  COLUMN_BREAK,
   EMPHASES,
   EMPTY_PARAGRAPH,
   type Emphasis,
@@ -49,6 +50,11 @@ import {
   type Span,
   type SpanRole,
 } from "./outline.ts";
+
+const BREAKS = new Map<Piece["type"], string>([
+  ["page-break", PAGE_BREAK],
+  ["column-break", COLUMN_BREAK],
+]);
 
 const NO_FIELDS: ReadonlyMap<XmlElement, PageField> = new Map();
 
@@ -240,10 +246,10 @@ export class OutlineReader {
       if (picture) spans.push({ text, look, picture });
       if (text === OBJECT_CHARACTER) continue;
       const own = EMPHASES.filter((key) => emphasis[key] && !plain[key]);
-      const isPageBreak = this.#withLooks && piece.type === "page-break";
+      const pageBreak = this.#withLooks ? BREAKS.get(piece.type) : undefined;
       addSpan(
         spans,
-        isPageBreak ? PAGE_BREAK : text,
+        pageBreak ?? text,
         {
           ...Object.fromEntries(own.map((key) => [key, true])),
           verticalAlign: emphasis.verticalAlign,

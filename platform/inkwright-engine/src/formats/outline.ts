@@ -115,8 +115,9 @@ export type OutlineBlock = OutlineParagraph | OutlineTable;
 export const RIGHT_TO_LEFT =
   /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
 
-/** Stands for a page break in an outline with looks. */
+/** Stand for breaks in an outline with looks. */
 export const PAGE_BREAK = "\f";
+export const COLUMN_BREAK = "\v";
 
 /** The content of an empty cell. */
 export const EMPTY_PARAGRAPH: OutlineParagraph = { kind: "paragraph", spans: [] };

@@ -1,6 +1,7 @@
 import bidiFactory from "bidi-js";
 import { type Frame, isFramed, NO_FRAME, type ParagraphLook, type TextLook } from "./looks.ts";
 import {
+  COLUMN_BREAK,
   type OutlineNote,
   type OutlineParagraph,
   type OutlinePicture,
@@ -30,7 +31,7 @@ export interface Piece {
 
 type FrameArea = Readonly<Frame & { x: number; width: number }>;
 
-/** A line of a paragraph, or the break to a new page. */
+/** A line of a paragraph, or the break to a new page or column. */
 export interface Line {
   pieces: Piece[];
   /** The space above and below it. */
@@ -47,7 +48,8 @@ export interface Line {
   notes: readonly OutlineNote[];
   /** The paragraph that begins with it. */
   begins?: OutlineParagraph;
-  endsPage?: boolean;
+  /** What a break ends behind it. */
+  ends?: "page" | "column" | undefined;
 }
 
 /** Returns the loaded fonts for text. */
@@ -83,7 +85,7 @@ const UNSPACED = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanma
 
 /** What stays together on a line: a space, tab, break or picture, an ideograph with its punctuation, or a word. */
 const TOKENS =
-  /[\n\f\t\ufffc]| +|[（「『【《〈]{0,9}[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\t\ufffc （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\t ]/gu;
+  /[\n\f\v\t\ufffc]| +|[（「『【《〈]{0,9}[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}][、。，．：；？！）」』】》〉ー]*|(?:(?![\n\f\v\t\ufffc （「『【《〈\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])[^-])+-*|[^\n\f\v\t ]/gu;
 
 /** Hardly any line has room for a longer text, and fonts take very long to lay one out. */
 const LONGEST_TEXT = 200;
@@ -114,8 +116,8 @@ export function linesOfParagraph(
   let x = Math.min(left + look.firstLine, Math.max(left, limit - SMALLEST_WIDTH));
   let start = x;
 
-  function endLine(isWrapped: boolean, endsPage = false): void {
-    lines.push({ ...placed(units, look, { start, limit, columnWidth, isWrapped }), endsPage });
+  function endLine(isWrapped: boolean, ends?: Line["ends"]): void {
+    lines.push({ ...placed(units, look, { start, limit, columnWidth, isWrapped }), ends });
     units = [];
     start = x = left;
   }
@@ -149,23 +151,24 @@ export function linesOfParagraph(
   for (const [index, token] of tokens.entries()) {
     const own = unitsOfTokens[index]!;
     if (token === "\n") endLine(false);
-    else if (token === PAGE_BREAK) endLine(false, true);
+    else if (token === PAGE_BREAK) endLine(false, "page");
+    else if (token === COLUMN_BREAK) endLine(false, "column");
     else if (token === "\t") {
       let following = 0;
-      for (let next = index + 1; next < tokens.length && !/^[\t\n\f]/.test(tokens[next]!); next++)
+      for (let next = index + 1; next < tokens.length && !/^[\t\n\f\v]/.test(tokens[next]!); next++)
         following += widthOf(unitsOfTokens[next]!);
       if (x >= limit) endLine(true);
       add(tabUnit(own[0]!, x, following, look, limit, columnWidth));
     } else if (token.startsWith(" ")) add(own.map((unit) => ({ ...unit, kind: "space" })));
     else addWord(own);
   }
-  if (units.length > 0 || !lines.at(-1)?.endsPage) endLine(false);
+  if (units.length > 0 || !lines.at(-1)?.ends) endLine(false);
   return withEnds(lines, look);
 }
 
 /** Adds what stands above and below the lines of a paragraph. Its frame begins behind a break at its start. */
 function withEnds(lines: Line[], { frame: { top, bottom }, before, after }: ParagraphLook): Line[] {
-  const isBreak = ({ endsPage, pieces }: Line) => endsPage && pieces.length === 0;
+  const isBreak = ({ ends, pieces }: Line) => ends && pieces.length === 0;
   const last = lines.at(-1)!;
   const first = lines.find((line) => !isBreak(line)) ?? last;
   for (const line of lines.slice(0, lines.indexOf(first))) line.frame = NO_AREA;
@@ -191,7 +194,7 @@ function levelsOf(text: string, isRightToLeft: boolean): Uint8Array | undefined 
   const hasDirections = RIGHT_TO_LEFT.test(text) || text.search(DIRECTION_MARKS) >= 0;
   if (!isRightToLeft && !hasDirections) return undefined;
   // A line break would end the paragraph, whose direction the next line keeps.
-  const flat = text.replace(/[\n\f]/g, " ");
+  const flat = text.replace(/[\n\f\v]/g, " ");
   return bidi.getEmbeddingLevels(flat, isRightToLeft ? "rtl" : "ltr").levels;
 }
 

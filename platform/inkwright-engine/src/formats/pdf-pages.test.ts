@@ -218,6 +218,49 @@ test("a frame keeps its distance from the letters, and neighbours share one", as
   expect(distance(framed, "two", "after")).toBeCloseTo(distance(plain, "two", "after") + 11);
 });
 
+test("columns are filled one after the other, and end alike above text that goes on below them", async () => {
+  const columns = '<w:cols w:num="2" w:space="720"/>';
+  const items = Array.from({ length: 10 }, (_, at) => paragraph(`item${at}`));
+  const places = await placesOf([
+    paragraph("above", section("")),
+    ...items,
+    paragraph("last", section(`<w:type w:val="continuous"/>${columns}`)),
+    paragraph("below"),
+    section('<w:type w:val="continuous"/>'),
+  ]);
+  expect(places.item0!.left).toBe(places.above!.left);
+  expect(places.item9!.left).toBeCloseTo(324);
+  expect(places.item0!.y).toBeCloseTo(places.item6!.y);
+  expect(places.below!.left).toBe(places.above!.left);
+  expect(places.below!.y).toBeLessThan(Math.min(places.item5!.y, places.last!.y));
+  const broken = '<w:r><w:br w:type="column"/></w:r>';
+  const body = [paragraph(["one", broken, "two", broken, "three"]), section(columns)];
+  expect(await pagesOf(body)).toEqual(["one two", "three"]);
+  const long = await pagesOf([paragraph(LONG), section(columns)]);
+  expect(long.join(" ").match(/word/g)).toHaveLength(3000);
+});
+
+test("text keeps clear of what it would have to flow around, and goes on below", async () => {
+  const logo = (y: number) =>
+    picture(100, 50)
+      .replace(
+        "<wp:inline>",
+        `<wp:anchor><wp:positionH relativeFrom="margin"><wp:align>right</wp:align></wp:positionH><wp:positionV relativeFrom="page"><wp:posOffset>${y * 12_700}</wp:posOffset></wp:positionV><wp:wrapSquare/>`,
+      )
+      .replace("</wp:inline>", "</wp:anchor>");
+  const wide = paragraph("wide", '<w:jc w:val="right"/>');
+  const places = await placesOf([paragraph([logo(72), "short"]), wide]);
+  expect(places.short!.y).toBeGreaterThan(792 - 72 - 12);
+  expect(places.wide!.y).toBeLessThan(792 - 72 - 50);
+  const taken = await placesOf([
+    wide,
+    paragraph([logo(72), "short"]),
+    wide.replace("wide", "next"),
+  ]);
+  expect(taken.short!.y).toBeGreaterThan(792 - 72 - 30);
+  expect(taken.next!.y).toBeLessThan(taken.short!.y - 40);
+});
+
 test("a header that is missing or empty is left out, and an empty document has its page", async () => {
   const missing = '<w:headerReference w:type="default" r:id="gone"/>';
   const footer = '<w:footerReference w:type="default" r:id="footer"/>';

@@ -1,18 +1,22 @@
 import type { PageField } from "../model/fields.ts";
 import { formatNumber } from "../model/number-formats.ts";
-import { propertyValue, switchOf, twipsOf } from "../model/properties.ts";
+import { isTrue, propertyValue, switchOf, twipsOf } from "../model/properties.ts";
 import { pageSetupOf } from "../model/sections.ts";
-import { child, type XmlElement } from "../xml/tree.ts";
+import { child, childrenNamed, type XmlElement } from "../xml/tree.ts";
 import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
 import { type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
 import { floatMarks } from "./pdf-floats.ts";
-import { Flow } from "./pdf-flow.ts";
-import type { AnchoredFloat, Mark, PageArea, Sheet } from "./pdf-sheets.ts";
+import { blockHeightOf, Flow } from "./pdf-flow.ts";
+import type { AnchoredFloat, Column, Mark, PageArea, Sheet } from "./pdf-sheets.ts";
 import type { Margins, PageKind, PrintedDocument, PrintedSection } from "./printed-document.ts";
 
 // All lengths are in points.
 
 const SMALLEST_TEXT_AREA = 72;
+const SMALLEST_COLUMN = 36;
+
+/** Word's own limit. */
+const MOST_COLUMNS = 45;
 
 /** Where a header or footer stands, and how high it is. */
 interface Margin {
@@ -93,6 +97,7 @@ async function sectionFrom(
   const isWide = setup.width - setup.left - setup.right >= 20 * SMALLEST_TEXT_AREA;
   const left = isWide ? setup.left / 20 : 0;
   const width = isWide ? (setup.width - setup.left - setup.right) / 20 : size[0];
+  const columns = columnsIn(child(properties, "w:cols"), { left, width });
   const stated = child(properties, "w:pgMar")?.attributes;
   /** Where the text begins, from the edge of the page. Headers may reach into it if the margin is negative. */
   const edgeBelow = (side: "top" | "bottom", distance: number, height: number) =>
@@ -101,7 +106,7 @@ async function sectionFrom(
       : setup[side] / 20;
   const formOf = async (kind: PageKind): Promise<PageForm> => {
     const heightOf = async (margins: Margins) => {
-      const area = { size, left, width, top: 0, bottom: Number.POSITIVE_INFINITY };
+      const area = { size, left, width, top: 0, bottom: size[1], columns };
       return (await flowOf(margins[kind] ?? [], area, measures)).end;
     };
     const [above, below] = [await heightOf(headers), await heightOf(footers)];
@@ -110,7 +115,14 @@ async function sectionFrom(
     const bottom = size[1] - edgeBelow("bottom", footer, below);
     const isHigh = bottom - top >= SMALLEST_TEXT_AREA;
     return {
-      area: { size, left, width, top: isHigh ? top : 0, bottom: isHigh ? bottom : size[1] },
+      area: {
+        size,
+        left,
+        width,
+        top: isHigh ? top : 0,
+        bottom: isHigh ? bottom : size[1],
+        columns,
+      },
       margins: [
         { blocks: headers[kind] ?? [], top: header, height: above },
         { blocks: footers[kind] ?? [], top: size[1] - footer - below, height: below },
@@ -147,14 +159,12 @@ async function filled(
     next = "other";
     return { area: form.area, number };
   });
-  for (section of sections) {
+  for (const [index, each] of sections.entries()) {
+    section = each;
     const { area } = section.forms.default;
     const last = opened.at(-1);
     const type = propertyValue(section.properties, "w:type");
-    const isSameSize = last?.section.forms.default.area.size.every(
-      (each, side) => each === area.size[side],
-    );
-    if (type === "continuous" && isSameSize) flow.setSides(area);
+    if (goesOnPageOf(section, last?.section)) flow.goOnIn(area);
     else {
       if (last && type === (last.number % 2 === 1 ? "oddPage" : "evenPage")) {
         next = "empty";
@@ -163,8 +173,15 @@ async function filled(
       next = "first";
       flow.startPage();
     }
-    const own = await measured(section.blocks, area.width, measures, known);
+    const columnWidth = Math.min(...area.columns.map(({ width }) => width));
+    const own = await measured(section.blocks, columnWidth, measures, known);
     const inOrder = [...own.values()];
+    const isBalanced = area.columns.length > 1 && goesOnPageOf(sections[index + 1], section);
+    flow.balance(
+      isBalanced
+        ? inOrder.reduce((sum, block) => sum + blockHeightOf(block), 0)
+        : Number.POSITIVE_INFINITY,
+    );
     for (const [index] of inOrder.entries()) {
       flow.add(inOrder, index);
       await measures.takeTurns();
@@ -174,6 +191,33 @@ async function filled(
   flow.finish();
   const pages = opened.map((page, index) => ({ ...page, sheet: flow.sheets[index]! }));
   return { pages, sheetOf: flow.sheetOf, floats: flow.floats, blocks };
+}
+
+/** Whether a section begins on the page on which another ends. */
+function goesOnPageOf(section: Section | undefined, last: Section | undefined): boolean {
+  const sizeOf = (each: Section | undefined) => each?.forms.default.area.size.join();
+  const isContinuous = propertyValue(section?.properties, "w:type") === "continuous";
+  return last !== undefined && isContinuous && sizeOf(section) === sizeOf(last);
+}
+
+/** The columns that a `w:cols` makes of a text area. */
+function columnsIn(stated: XmlElement | undefined, { left, width }: Column): Column[] {
+  const own = childrenNamed(stated, "w:col").map(({ attributes }) => ({
+    width: (twipsOf(attributes["w:w"]) ?? 0) / 20,
+    space: (twipsOf(attributes["w:space"]) ?? 0) / 20,
+  }));
+  const count = Math.min(MOST_COLUMNS, Number(stated?.attributes["w:num"]) || 1);
+  const space = (twipsOf(stated?.attributes["w:space"]) ?? 720) / 20;
+  const equal = { width: (width + space) / count - space, space };
+  const isEqual = isTrue(stated?.attributes["w:equalWidth"] ?? "1");
+  const sizes = own.length > 1 && !isEqual ? own : Array.from({ length: count }, () => equal);
+  if (sizes.some((each) => each.width < SMALLEST_COLUMN)) return [{ left, width }];
+  let x = left;
+  return sizes.map((each) => {
+    const column = { left: x, width: each.width };
+    x += each.width + each.space;
+    return column;
+  });
 }
 
 /** The number of the page after another. `begun` is the section that begins with it. */
@@ -219,21 +263,21 @@ async function marginMarks(
   measures: Measures,
 ): Promise<Mark[]> {
   const { area } = form!;
-  const endless = { ...area, top, bottom: Number.POSITIVE_INFINITY };
-  const flow = await flowOf(blocks, endless, measures, number);
+  const flow = await flowOf(blocks, { ...area, top }, measures, number);
   return [
     ...flow.floats.flatMap((float) => floatMarks(float, area, measures)),
     ...flow.sheets.flatMap(({ marks }) => marks),
   ];
 }
 
-/** Puts blocks into an area without an end. */
+/** Puts blocks between the sides of a page, from its top on without an end. */
 async function flowOf(
   blocks: readonly OutlineBlock[],
-  area: PageArea,
+  page: PageArea,
   measures: Measures,
   number = 1,
 ): Promise<Flow> {
+  const area = { ...page, bottom: Number.POSITIVE_INFINITY, columns: [page] };
   const flow = new Flow(measures, false, () => ({ area, number }));
   flow.startPage();
   const own = [...(await measured(blocks, area.width, measures)).values()];

@@ -5,13 +5,19 @@ import type { Line } from "./pdf-lines.ts";
 
 // All lengths are in points.
 
-/** A page's size, and the edges of its text area from the top left. */
-export interface PageArea {
-  size: readonly [width: number, height: number];
+/** A column between its sides. */
+export interface Column {
   left: number;
-  top: number;
   width: number;
+}
+
+/** A page's size, and the edges of its text area from the top left. */
+export interface PageArea extends Column {
+  size: readonly [width: number, height: number];
+  top: number;
   bottom: number;
+  /** The columns that the text fills one after the other. */
+  columns: readonly Column[];
 }
 
 /** Something that is drawn on a page, with its place from the top left. `ground` is the colour behind a line. */

@@ -22,7 +22,7 @@ export const DIRECTION_MARKS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g
 
 /** Other characters that nobody sees, but for one that keeps letters apart. */
 const INVISIBLE =
-  /[[\p{Default_Ignorable_Code_Point}\p{Cc}\ufff9-\ufffc]--[\u061c\u200c\u200e\u200f\u202a-\u202e\u2066-\u2069\t\n\f]]/gv;
+  /[[\p{Default_Ignorable_Code_Point}\p{Cc}\ufff9-\ufffc]--[\u061c\u200c\u200e\u200f\u202a-\u202e\u2066-\u2069\t\n\f\v]]/gv;
 const LIGATURES = /[\ufb00-\ufb06]/g;
 const FIXED_SPACES = /[\u2007\u202f]/g;
 const SPACES = /[\u1680\u2000-\u200a\u205f\u3000\u2028\u2029]/g;
