@@ -18,12 +18,13 @@ import { labelCounter } from "../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
 import { placementOf } from "../model/placement.ts";
-import { columnsIn, markPropertiesOf, switchOf } from "../model/properties.ts";
+import { columnsIn, markPropertiesOf, switchOf, valued } from "../model/properties.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
 import { headingLevelOf, styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
-import { child, type XmlElement } from "../xml/tree.ts";
+import { child, element, type XmlElement } from "../xml/tree.ts";
+import { boxFrameOf, type WordArt, wordArtIn } from "./drawing-looks.ts";
 import {
   cellLookOf,
   emphasisIn,
@@ -55,6 +56,9 @@ const BREAKS = new Map<Piece["type"], string>([
   ["page-break", PAGE_BREAK],
   ["column-break", COLUMN_BREAK],
 ]);
+
+/** In half-points. Word art is drawn as large as its place, whatever its size. */
+const WORD_ART_SIZE = 100;
 
 const NO_FIELDS: ReadonlyMap<XmlElement, PageField> = new Map();
 
@@ -214,11 +218,16 @@ export class OutlineReader {
   }
 
   #float(drawing: XmlElement): OutlineFloat {
+    const place = placementOf(drawing)!;
+    const art = wordArtIn(drawing);
+    if (art)
+      return { blocks: this.#blocksWithin("box", bodyWithArt(art)), place, angle: art.angle };
     const boxes = textBoxesOf(drawing).flatMap((box) => this.#blocksWithin("box", box));
     return {
       blocks: withColorsAdapting(boxes),
       picture: this.#pictureIn(drawing),
-      place: placementOf(drawing)!,
+      place,
+      frame: boxFrameOf(drawing),
     };
   }
 
@@ -363,6 +372,16 @@ export class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
+}
+
+/** A container with the text of word art. */
+function bodyWithArt({ text, color }: WordArt): XmlElement {
+  const look = element("w:rPr", undefined, [
+    valued("w:color", color),
+    valued("w:sz", WORD_ART_SIZE),
+  ]);
+  const run = element("w:r", undefined, [look, element("w:t", undefined, [text])]);
+  return element("w:txbxContent", undefined, [element("w:p", undefined, [run])]);
 }
 
 function roleOf(

@@ -4,7 +4,7 @@ import type { PageField } from "../model/fields.ts";
 import type { ListKind } from "../model/numbering.ts";
 import type { Placement } from "../model/placement.ts";
 import type { XmlElement } from "../xml/tree.ts";
-import type { CellLook, ParagraphLook, TextLook } from "./looks.ts";
+import type { CellLook, Frame, ParagraphLook, TextLook } from "./looks.ts";
 
 /** The kinds of emphasis that text has or lacks. */
 export const EMPHASES = ["bold", "italic", "underline", "strikeout"] as const;
@@ -79,6 +79,9 @@ export interface OutlineFloat {
   readonly blocks: readonly OutlineBlock[];
   readonly picture?: OutlinePicture | undefined;
   readonly place: Placement;
+  readonly frame?: Frame;
+  /** By how many degrees its text is turned clockwise, if it fills the place. */
+  readonly angle?: number | undefined;
 }
 
 /** A cell of a table. */

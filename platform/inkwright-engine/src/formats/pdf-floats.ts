@@ -19,28 +19,35 @@ export function floatBoxOf(own: AnchoredFloat, area: PageArea, measures: Measure
   return placedFloat(own, area, measures).box;
 }
 
-/** Draws something at its own place on a page. `area` is the page's text area. */
-export function floatMarks(own: AnchoredFloat, area: PageArea, measures: Measures): Mark[] {
-  const { picture, place } = own.float;
-  const { box, lines, start } = placedFloat(own, area, measures);
+/** Draws something at its own place on a page. */
+export function floatMarks(own: AnchoredFloat, page: PageArea, measures: Measures): Mark[] {
+  const { picture, place, frame, angle } = own.float;
+  const { box, lines, start } = placedFloat(own, page, measures);
   const { left, top } = box;
+  const area = { left, top, width: box.right - left, height: box.bottom - top };
+  if (angle !== undefined) return lines.map((line) => ({ kind: "art", line, angle, ...area }));
   const marks: Mark[] = picture ? [{ kind: "picture", picture, left, top }] : [];
+  if (frame) marks.push({ kind: "frame", frame, ...area });
   let y = top + place.inset[1];
   for (const line of lines) {
     const at = { left: left + place.inset[0] - start, top: y + line.before };
-    marks.push({ kind: "line", line, ...at, ground: undefined });
+    marks.push({ kind: "line", line, ...at, ground: frame?.fill });
     y += heightOf(line);
   }
   return marks;
 }
 
 function placedFloat(
-  { float: { blocks, place }, sheet, left, width, top }: AnchoredFloat,
+  { float: { blocks, place, angle }, sheet, left, width, top }: AnchoredFloat,
   area: PageArea,
   measures: Measures,
 ) {
   const [insetX, insetY] = place.inset;
-  const lines = stackedLines(blocks, (place.width ?? width) - 2 * insetX, measures);
+  const lines = stackedLines(
+    blocks,
+    angle === undefined ? (place.width ?? width) - 2 * insetX : Number.MAX_SAFE_INTEGER,
+    measures,
+  );
   const [textStart, textEnd] = edgesOf(lines);
   // Without a width of its own, a frame is as wide as its text.
   const start = place.width ? 0 : textStart;

@@ -151,6 +151,18 @@ test("what floats in a header has a place of its own, and takes no room there", 
   expect(places.body!.y).toBeGreaterThan(792 - 72 - 12);
 });
 
+test("a word across the pages, such as a watermark, is drawn on each of them", async () => {
+  const shape =
+    '<v:shape style="position:absolute;width:400pt;height:100pt;rotation:315;mso-position-horizontal:center" fillcolor="silver"><v:fill opacity=".5"/><v:textpath string="DRAFT"/></v:shape>';
+  const header = paragraph([`<w:r><w:pict>${shape}</w:pict></w:r>`, "Letterhead"]);
+  const body = [paragraph(["one", BREAK, "two"]), section(margins())];
+  const pages = await pagesOf(body, { header, footer: "" });
+  expect(pages).toHaveLength(2);
+  for (const page of pages) expect(page).toContain("DRAFT");
+  const { Letterhead } = await placesOf(body, { header, footer: "" });
+  expect(Letterhead!.y).toBeGreaterThan(792 - 36 - 12);
+});
+
 test("each footnote begins on the page of its mark, whatever its length", async () => {
   const lengths = [1, 40, 3, 900, 2, 60, 1800, 5, 400, 12, 1, 80];
   const notes = lengths.map((length, index) =>

@@ -20,11 +20,23 @@ export interface PageArea extends Column {
   columns: readonly Column[];
 }
 
-/** Something that is drawn on a page, with its place from the top left. `ground` is the colour behind a line. */
+/**
+ * Something that is drawn on a page, with its place from the top left. `ground` is the colour behind a line. Art is a
+ * line that fills its place, turned clockwise by some degrees.
+ */
 export type Mark =
   | { kind: "line"; line: Line; left: number; top: number; ground: Rgb | undefined }
   | { kind: "frame"; frame: Frame; left: number; top: number; width: number; height: number }
-  | { kind: "picture"; picture: OutlinePicture; left: number; top: number };
+  | { kind: "picture"; picture: OutlinePicture; left: number; top: number }
+  | {
+      kind: "art";
+      line: Line;
+      angle: number;
+      left: number;
+      top: number;
+      width: number;
+      height: number;
+    };
 
 /** A page with what is drawn on it, from the back to the front. */
 export interface Sheet {

@@ -1,6 +1,7 @@
 import {
   beginText,
   clip,
+  concatTransformationMatrix,
   endPath,
   endText,
   PDFDocument,
@@ -30,7 +31,7 @@ import {
 } from "./pdf-fonts.ts";
 import type { Line, Piece } from "./pdf-lines.ts";
 import { sheetsOf } from "./pdf-pages.ts";
-import type { Sheet } from "./pdf-sheets.ts";
+import type { Mark, Sheet } from "./pdf-sheets.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
 import type { PrintedDocument } from "./printed-document.ts";
 
@@ -39,6 +40,9 @@ import type { PrintedDocument } from "./printed-document.ts";
 const NO_CUT: Cut = { top: 0, right: 0, bottom: 0, left: 0 };
 const BLACK: Rgb = [0, 0, 0];
 const WHITE: Rgb = [255, 255, 255];
+
+/** The height of capital letters, in ems. */
+const CAPITAL_HEIGHT = 0.72;
 const RISES = { superscript: 0.35, subscript: -0.15 };
 
 /** How long the writer works before it lets the page answer its person, in milliseconds. */
@@ -190,6 +194,7 @@ class PageWriter {
       if (mark.kind === "line") this.#drawLine(mark.line, left, top, mark.ground);
       else if (mark.kind === "frame")
         this.#drawFrame(mark.frame, left, mark.width, top, top + mark.height);
+      else if (mark.kind === "art") this.#drawArt(mark);
       else {
         const { width = 0, height = 0 } = mark.picture;
         this.#drawPicture({ ...mark.picture, width, height }, left, this.#height - top - height);
@@ -234,7 +239,8 @@ class PageWriter {
     const baseline = top + ascent;
     for (const { x, width, look } of pieces)
       if (look.fill) this.#fill(look.fill, left + x, top, width, height);
-    for (const piece of pieces) this.#drawText(piece, left + piece.x, baseline, ground);
+    for (const piece of pieces)
+      this.#drawText(piece, left + piece.x, this.#height - baseline, ground);
     for (const { picture, x } of pieces)
       if (picture) this.#drawPicture(picture, left + x, this.#height - baseline);
     for (const { x, width, look } of pieces) {
@@ -267,14 +273,33 @@ class PageWriter {
     this.#page.pushOperators(popGraphicsState());
   }
 
-  #drawText({ text, font, size, look }: Piece, x: number, baseline: number, ground: Rgb): void {
+  #drawArt({ line, angle, left, top, width, height }: Extract<Mark, { kind: "art" }>): void {
+    const [first, last] = [line.pieces[0], line.pieces.at(-1)];
+    if (!first || !last) return;
+    const textWidth = last.x + last.width - first.x;
+    const textHeight = CAPITAL_HEIGHT * first.size;
+    const turn = (-angle * Math.PI) / 180;
+    const [x, y] = [width / textWidth, height / textHeight];
+    const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+    const center = [left + width / 2, this.#height - top - height / 2] as const;
+    this.#page.pushOperators(
+      pushGraphicsState(),
+      concatTransformationMatrix(x * cos, x * sin, -y * sin, y * cos, ...center),
+    );
+    for (const piece of line.pieces)
+      this.#drawText(piece, piece.x - first.x - textWidth / 2, -textHeight / 2, WHITE);
+    this.#page.pushOperators(popGraphicsState());
+  }
+
+  /** Draws a text whose baseline begins at this place, from the lower left corner of the page. */
+  #drawText({ text, font, size, look }: Piece, x: number, y: number, ground: Rgb): void {
     if (text.trim() === "") return;
     const rise = look.script ? RISES[look.script] * look.size : 0;
     this.#page.pushOperators(
       beginText(),
       setFillingRgbColor(...shares(inkOf(look, ground))),
       setFontAndSize(this.#keyOf(font.pdfFont), size),
-      setTextMatrix(1, 0, 0, 1, x, this.#height - baseline + rise),
+      setTextMatrix(1, 0, 0, 1, x, y + rise),
       ...font.show(text, size),
       endText(),
     );

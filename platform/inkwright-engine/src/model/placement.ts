@@ -114,7 +114,7 @@ export function placementOf(drawing: XmlElement): Placement | undefined {
     ...common,
     x: position("horizontal", "left"),
     y: position("vertical", "top"),
-    isOverText: !descendant(object, "w10:wrap"),
+    isOverText: (descendant(object, "w10:wrap")?.attributes.type ?? "none") === "none",
     isBehindText: Number(style.get("z-index")) < 0,
   };
 }
