@@ -1,7 +1,7 @@
 import type { Position } from "../model/placement.ts";
 import { heightOf, type Measures, stackedLines } from "./pdf-blocks.ts";
 import type { Line } from "./pdf-lines.ts";
-import type { AnchoredFloat, Box, Mark, PageArea } from "./pdf-sheets.ts";
+import type { AnchoredFloat, Mark, PageArea } from "./pdf-sheets.ts";
 
 // All lengths are in points.
 
@@ -12,11 +12,6 @@ interface Axis {
   anchor: [start: number, end: number];
   /** Whether the binding is where it begins. */
   isBoundAtStart: boolean;
-}
-
-/** The part of a page that something takes which has a place of its own. `area` is the page's text area. */
-export function floatBoxOf(own: AnchoredFloat, area: PageArea, measures: Measures): Box {
-  return placedFloat(own, area, measures).box;
 }
 
 /** Draws something at its own place on a page. */
@@ -37,7 +32,8 @@ export function floatMarks(own: AnchoredFloat, page: PageArea, measures: Measure
   return marks;
 }
 
-function placedFloat(
+/** The part of a page that something takes, which has a place of its own, and its text. `area` is the page's text area. */
+export function placedFloat(
   { float: { blocks, place, angle }, sheet, left, width, top }: AnchoredFloat,
   area: PageArea,
   measures: Measures,
@@ -68,7 +64,12 @@ function placedFloat(
   });
   // Text must not end below the page.
   const y = lines.length > 0 ? Math.max(0, Math.min(stated, area.size[1] - textHeight)) : stated;
-  return { box: { left: x, right: x + ownWidth, top: y, bottom: y + ownHeight }, lines, start };
+  return {
+    box: { left: x, right: x + ownWidth, top: y, bottom: y + ownHeight },
+    lines,
+    start,
+    textHeight,
+  };
 }
 
 function startOf({ from, offset, align }: Position, size: number, axis: Axis): number {

@@ -1,6 +1,6 @@
 import type { Rgb } from "../model/colors.ts";
 import type { Position } from "../model/placement.ts";
-import { type CellLook, NO_FRAME, type Stroke } from "./looks.ts";
+import { type CellLook, NO_FRAME, type ParagraphLook, type Stroke } from "./looks.ts";
 import type { OutlineFloat, OutlineNote, OutlineParagraph } from "./outline.ts";
 import {
   heightOf,
@@ -12,7 +12,7 @@ import {
   type Measures,
   stackedLines,
 } from "./pdf-blocks.ts";
-import { floatBoxOf } from "./pdf-floats.ts";
+import { placedFloat } from "./pdf-floats.ts";
 import { greatest, type Line } from "./pdf-lines.ts";
 import {
   type AnchoredFloat,
@@ -37,9 +37,6 @@ interface Row {
 
 /** About half a line. Columns that are to end alike may differ by that. */
 const HALF_LINE = 7;
-
-/** At the line that something is anchored in. */
-const HERE: Position = { from: "anchor", offset: 0, align: undefined };
 
 /** The line above footnotes, and the room that it takes. */
 const SEPARATOR: Stroke = { width: 0.5, space: 0, color: undefined };
@@ -196,7 +193,7 @@ export class Flow {
         continue;
       }
       if (floats.length > 0) {
-        for (const float of floats) this.#addFloat(float);
+        for (const float of floats) this.#addFloat(float, look);
         floats = [];
         continue;
       }
@@ -229,30 +226,47 @@ export class Flow {
     return lines.length;
   }
 
-  /** Puts something at its own place, or here if other text is there already and would have to flow around it. */
-  #addFloat(float: OutlineFloat): void {
-    const anchored = (own: OutlineFloat): AnchoredFloat => {
+  /**
+   * Puts something at its own place, or below this one if other things are there already that text has to keep
+   * clear of. Text that is longer than a page becomes a part of the text around it.
+   */
+  #addFloat(float: OutlineFloat, look: ParagraphLook): void {
+    const anchored = (offset?: number): AnchoredFloat => {
+      const y: Position = { from: "anchor", offset: offset ?? 0, align: undefined };
+      const own = offset === undefined ? float : { ...float, place: { ...float.place, y } };
       const { left, width } = this.#area;
       return { float: own, sheet: this.#sheet, left, width, top: this.#y };
     };
-    const boxOf = (own: AnchoredFloat) => floatBoxOf(own, this.#sheet.area, this.#measures);
-    let own = anchored(float);
-    if (this.#textFlowsAround && !float.place.isOverText) {
-      let box = boxOf(own);
-      const isTaken = (each: Box | undefined) => each !== undefined && meets(each, box);
-      if (this.#taken.some(isTaken) || this.#sheet.marks.some((mark) => isTaken(boxOfMark(mark)))) {
-        const here = { ...float, place: { ...float.place, y: HERE } };
-        own = anchored(here);
-        box = boxOf(own);
-        if (box.bottom > this.#area.bottom && !this.#isAtTop()) {
-          this.#goOn();
-          own = anchored(here);
-          box = boxOf(own);
-        }
+    let own = anchored();
+    if (this.#textFlowsAround) {
+      const boxOf = (each: AnchoredFloat) => placedFloat(each, this.#sheet.area, this.#measures);
+      const { box, textHeight } = boxOf(own);
+      if (textHeight > this.#page.bottom - this.#page.top) {
+        const lines = stackedLines(float.blocks, this.#area.width, this.#measures);
+        this.#addParagraph({ kind: "paragraph", look, lines });
+        return;
       }
-      this.#taken.push(box);
+      if (!float.place.isOverText) {
+        const isTaken = this.#sheet.marks.some((mark) => isIn(boxOfMark(mark), box));
+        if (isTaken || this.#taken.some((each) => isIn(each, box)))
+          own = anchored(this.#offsetBelow(box));
+        if (boxOf(own).box.bottom > this.#area.bottom && own.float !== float) {
+          this.#goOn();
+          own = anchored(0);
+        }
+        this.#taken.push(boxOf(own).box);
+      }
     }
     this.floats.push(own);
+  }
+
+  /** How far below the current line there is room for a box. */
+  #offsetBelow({ left, right, top, bottom }: Box): number {
+    const height = bottom - top;
+    let y = this.#y;
+    for (const box of this.#taken.toSorted((a, b) => a.top - b.top))
+      if (meets(box, { left, right, top: y, bottom: y + height })) y = box.bottom;
+    return y - this.#y;
   }
 
   /** How many of a paragraph's lines go on this page, without leaving a single one here or on the next. */
@@ -502,6 +516,10 @@ function textBoxOf({ pieces, height }: Line, left: number, top: number): Box | u
   if (!first || !last) return undefined;
   const right = left + last.x + last.width;
   return { left: left + first.x, right, top, bottom: top + height };
+}
+
+function isIn(taken: Box | undefined, box: Box): boolean {
+  return taken !== undefined && meets(taken, box);
 }
 
 function boxOfMark(mark: Mark): Box | undefined {

@@ -11,6 +11,7 @@ import {
   picture,
   run,
   table,
+  textBox,
 } from "../testing/docx-fixture.ts";
 
 const BREAK = '<w:r><w:br w:type="page"/></w:r>';
@@ -271,6 +272,15 @@ test("text keeps clear of what it would have to flow around, and goes on below",
   ]);
   expect(taken.short!.y).toBeGreaterThan(792 - 72 - 30);
   expect(taken.next!.y).toBeLessThan(taken.short!.y - 40);
+});
+
+test("no text box covers another, and none is longer than its page", async () => {
+  const box = (text: string) => textBox(text).replaceAll("wp:inline>", "wp:anchor>");
+  const names = Array.from({ length: 40 }, (_, at) => `box${at}.`);
+  const pages = await pagesOf([paragraph([...names.map(box), "anchor"]), paragraph(box(LONG))]);
+  expect(pages.join(" ").match(/box\d+\./g)).toEqual(names);
+  expect(pages.join(" ").match(/word/g)).toHaveLength(3000);
+  for (const page of pages) expect(page.length).toBeLessThan(7000);
 });
 
 test("a header that is missing or empty is left out, and an empty document has its page", async () => {
