@@ -8,7 +8,7 @@ import {
   type OutlineParagraph,
   type OutlineTable,
 } from "./outline.ts";
-import { type FontsOf, type Line, linesOfParagraph } from "./pdf-lines.ts";
+import { type FontsOf, greatest, type Line, linesOfParagraph } from "./pdf-lines.ts";
 
 // All lengths are in points.
 
@@ -197,4 +197,34 @@ function columnEdges(widths: readonly number[], isEqual: boolean, available: num
   const edges = [0];
   for (const width of widths) edges.push(edges.at(-1)! + width * scale);
   return edges;
+}
+
+/** The height that a block takes. */
+export function blockHeightOf(block: MeasuredBlock): number {
+  return sumOf(block.kind === "table" ? block.rows.map(rowHeightOf) : block.lines.map(heightOf));
+}
+
+/** The height of the heading rows of a table and the row after them, or of that row's beginning if it is long. */
+export function heightToBegin({ rows, repeated }: MeasuredTable, whole: number): number {
+  const heights = rows.slice(0, repeated + 1).map(rowHeightOf);
+  const next = rows[repeated];
+  if (next && heights[repeated]! >= whole / 2)
+    heights[repeated] =
+      2 * greatest(next.cells.map(({ lines }) => (lines[0] ? heightOf(lines[0]) : 0)));
+  return sumOf(heights);
+}
+
+/** The height of a row. */
+export function rowHeightOf({ cells, leastHeight }: MeasuredRow): number {
+  const heights = cells.map(({ lines, look }) => marginsOf(look) + sumOf(lines.map(heightOf)));
+  return Math.max(leastHeight, greatest(heights));
+}
+
+/** The height of what is above and below the text of a cell. */
+export function marginsOf(look: CellLook | undefined): number {
+  return (look?.margins.top ?? 0) + (look?.margins.bottom ?? 0);
+}
+
+export function sumOf(values: readonly number[]): number {
+  return values.reduce((sum, value) => sum + value, 0);
 }

@@ -4,9 +4,9 @@ import { isTrue, propertyValue, switchOf, twipsOf } from "../model/properties.ts
 import { pageSetupOf } from "../model/sections.ts";
 import { child, childrenNamed, type XmlElement } from "../xml/tree.ts";
 import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
-import { type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
+import { blockHeightOf, type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
 import { floatMarks } from "./pdf-floats.ts";
-import { blockHeightOf, Flow } from "./pdf-flow.ts";
+import { Flow } from "./pdf-flow.ts";
 import type { AnchoredFloat, Column, Mark, PageArea, Sheet } from "./pdf-sheets.ts";
 import type { Margins, PageKind, PrintedDocument, PrintedSection } from "./printed-document.ts";
 
