@@ -63,3 +63,17 @@ await compare({
   baseline: () => changeEveryParagraph(half),
   baselineRuns: 2,
 });
+
+async function copyAsPdf(file: Uint8Array) {
+  const document = await open(file);
+  await document.export({ format: "pdf" });
+}
+
+await compare({
+  name: "a PDF copy: twice the document",
+  limit: 2.5,
+  rounds: 5,
+  subject: () => copyAsPdf(bytes),
+  baseline: () => copyAsPdf(half),
+  baselineRuns: 2,
+});

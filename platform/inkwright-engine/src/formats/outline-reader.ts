@@ -178,13 +178,13 @@ export class OutlineReader {
         (text !== "" || isNoteMark(type) || fields.has(element)) &&
         !read(child(run, "w:rPr")).isHidden,
     );
-    const floating = pieces.filter((piece) => this.#isFloating(piece));
+    const floating = new Set(pieces.filter((piece) => this.#isFloating(piece)));
     const heading = headingLevelOf(look.styles, paragraph) ?? undefined;
     const isRightToLeft = isOnIn(paragraphLayers(look, paragraph, tableStyles), "w:bidi");
     const block: OutlineParagraph = {
       kind: "paragraph",
       spans: this.#spans(
-        pieces.filter((piece) => !floating.includes(piece)),
+        pieces.filter((piece) => !floating.has(piece)),
         read,
         heading !== undefined,
         fields,
@@ -200,11 +200,11 @@ export class OutlineReader {
       block.bookmarks = piecesOf(paragraph).flatMap(({ element: { name, attributes } }) =>
         name === "w:bookmarkStart" ? (attributes["w:name"] ?? []) : [],
       );
-      block.floats = floating.map(({ element }) => this.#float(element));
+      block.floats = [...floating].map(({ element }) => this.#float(element));
     }
     if (sectionOf(paragraph)) this.#notes.endSection();
     const boxes = pieces.flatMap((piece) =>
-      piece.type === "shape" && !floating.includes(piece) ? textBoxesOf(piece.element) : [],
+      piece.type === "shape" && !floating.has(piece) ? textBoxesOf(piece.element) : [],
     );
     return [block, ...boxes.flatMap((box) => withColorsAdapting(this.#blocksWithin("box", box)))];
   }

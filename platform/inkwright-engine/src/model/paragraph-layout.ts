@@ -1,5 +1,5 @@
 import { childrenNamed } from "../xml/tree.ts";
-import { attributeIn, isOnIn, type Layers, layersNamed, twipsIn } from "./layers.ts";
+import { attributeIn, isOnIn, type Layers, layersNamed, propertyIn, twipsIn } from "./layers.ts";
 import { isTrue, twipsOf } from "./properties.ts";
 
 /** A paragraph's indents in twips; `firstLine` is negative when it hangs. */
@@ -35,11 +35,12 @@ export function indentsIn(layers: Layers): Indents {
 
 /**
  * The space before or after a paragraph, in twips. `isAlike` says whether the neighbour on that side
- * has the same style.
+ * has the same style. Automatic space isn't between the items of a list.
  */
 export function spacingIn(layers: Layers, side: "before" | "after", isAlike: boolean): number {
   if (isAlike && isOnIn(layers, "w:contextualSpacing")) return 0;
-  if (isTrue(attributeIn(layers, "w:spacing", `w:${side}Autospacing`))) return AUTO_SPACING;
+  if (isTrue(attributeIn(layers, "w:spacing", `w:${side}Autospacing`)))
+    return isAlike && propertyIn(layers, "w:numPr") ? 0 : AUTO_SPACING;
   return Math.max(0, twipsIn(layers, "w:spacing", `w:${side}`) ?? 0);
 }
 
