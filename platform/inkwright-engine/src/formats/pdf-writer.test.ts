@@ -89,6 +89,19 @@ test("pictures stand on their line, no wider than it, and without what was cut o
   expect(label!.text).toBe("Signed:");
 });
 
+test("of a picture that is stored twice, the copy is drawn that a PDF can hold", async () => {
+  const twice = picture().replace(
+    '<a:blip r:embed="picture"/>',
+    '<mc:AlternateContent><mc:Choice Requires="ma"><a:blip r:embed="styles"/></mc:Choice><mc:Fallback><a:blip r:embed="picture"/></mc:Fallback></mc:AlternateContent>',
+  );
+  const pdf = await pdfOf(paragraph(twice), { styles: "" });
+  const operators = await withPdf(pdf, async (document) => {
+    const { fnArray } = await (await document.getPage(1)).getOperatorList();
+    return fnArray;
+  });
+  expect(operators).toContain(OPS.transform);
+});
+
 test("text wraps onto as many pages as it needs, and page breaks start new ones", async () => {
   const pageBreak = '<w:r><w:br w:type="page"/></w:r>';
   const pdf = await pdfOf([

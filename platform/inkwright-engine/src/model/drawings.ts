@@ -1,6 +1,7 @@
 import { type PackageState, partBytes } from "../package/package.ts";
 import { relationshipById } from "../package/relationships.ts";
 import { child, descendant, descendants, type XmlElement } from "../xml/tree.ts";
+import { imageInfoOf } from "./image-info.ts";
 import { twipsOf } from "./properties.ts";
 
 /** A size in points. */
@@ -40,8 +41,20 @@ export function pictureBytes(
   state: PackageState,
   part: string,
 ): Uint8Array | undefined {
-  const link = relationshipById(state, part, pictureIdOf(chosenCopy(drawing)));
-  return link && !link.external ? partBytes(state, link.target) : undefined;
+  const object = chosenCopy(drawing);
+  const stored = (id: string | undefined) => {
+    const link = relationshipById(state, part, id);
+    return link && !link.external ? partBytes(state, link.target) : undefined;
+  };
+  // Some programs store a picture twice: as a PDF, and for others as a bitmap.
+  const fill = descendant(object, "pic:blipFill");
+  const copies = fill ? descendants(fill, ({ name }) => name === "a:blip") : [];
+  const shown =
+    copies.length > 1 &&
+    copies
+      .map(({ attributes }) => stored(attributes["r:embed"]))
+      .find((each) => each && imageInfoOf(each));
+  return shown || stored(pictureIdOf(object));
 }
 
 /** Whether a drawing is just a picture. */
