@@ -185,13 +185,24 @@ function assertNoMixedTags(id: string, shown: string, plain: string): void {
   );
 }
 
-/** An edit line is trimmed, so the white space around the old text, such as an indenting tab, is kept. */
+/** Match the blanks of forms at the start and the end of a text. Plain spaces at its start indent it. */
+const LEADING_BLANK = /^[\u2002\u00a0]{2,} ?$/;
+const TRAILING_BLANK = /^[^\S\t\n]{2,}$/;
+
+/**
+ * An edit line is trimmed, so the white space around the old text, such as an indenting tab, is kept. But the
+ * blank of a form is gone once something stands there.
+ */
 function withEdgesOf(old: string, runs: readonly InlineRun[]): InlineRun[] {
-  const text = runs.map((run) => run.text).join("");
-  if (old.trim() === "" || text !== text.trim()) return [...runs];
-  const plain = (edge: string) => ({ text: edge, bold: false, italic: false });
+  const [text, words] = [runs.map((run) => run.text).join(""), old.trim()];
+  if (words === "" || text !== text.trim()) return [...runs];
   const leading = old.slice(0, old.length - old.trimStart().length);
-  return [plain(leading), ...runs, plain(old.slice(old.trimEnd().length))];
+  const trailing = old.slice(old.trimEnd().length);
+  const isLonger = text.length > words.length;
+  const isStartFilled = isLonger && text.endsWith(words) && LEADING_BLANK.test(leading);
+  const isEndFilled = isLonger && text.startsWith(words) && TRAILING_BLANK.test(trailing);
+  const plain = (edge: string) => ({ text: edge, bold: false, italic: false });
+  return [plain(isStartFilled ? "" : leading), ...runs, plain(isEndFilled ? "" : trailing)];
 }
 
 /** Removes paragraphs and whole tables of the body. */

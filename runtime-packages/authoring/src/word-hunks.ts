@@ -44,13 +44,24 @@ export function wordHunks(
   const [oldStarts, newStarts] = [startsOf(a), startsOf(b)];
   return differingSpans(tokens(raised).map(comparable), b.map(comparable)).map(
     ({ oldStart, oldEnd, newStart, newEnd }) => {
-      const prefix = before.slice(0, oldStarts[oldStart]);
-      const begin = newStarts[newStart]!;
+      let prefix = before.slice(0, oldStarts[oldStart]);
+      let begin = newStarts[newStart]!;
       let end = newStarts[newEnd]!;
       let old = before.slice(oldStarts[oldStart], oldStarts[oldEnd]);
       while (old.length > 1 && old.endsWith(" ") && end - begin > 1 && newText[end - 1] === " ") {
         old = old.slice(0, -1);
         end--;
+      }
+      // What is written into a blank leaves what is around it, which may not be in the same field.
+      const [, behind] = FILLED.exec(old) ?? [];
+      if (behind !== undefined && newText.slice(begin, end).endsWith(behind)) {
+        old = old.slice(0, old.length - behind.length);
+        end -= behind.length;
+        if (old.startsWith(" ") && newText[begin] === " ") {
+          old = old.slice(1);
+          prefix += " ";
+          begin++;
+        }
       }
       const isRaised = raised.slice(prefix.length, prefix.length + old.length) !== old;
       const written = runsWithin(runs, begin, end);
@@ -78,6 +89,12 @@ function withHeights(run: HunkRun): HunkRun[] {
   return piecesByHeight(run.text).map((piece) => ({ ...run, ...piece }));
 }
 
+/** Matches the gap that a template leaves for words. */
+const BLANK = /^[^\S\t\n]{2,}$/;
+/** Matches such a gap with what closes its sentence or brackets. */
+const FILLED = /^[^\S\t\n]{2,}(\p{P}*)$/u;
+const WORD = /[\p{L}\p{N}]/u;
+
 /**
  * The Markdown of a new text in which what it shares with the old one has the old quotation marks, dashes and
  * gaps in place of plain ones, and its soft hyphens.
@@ -89,10 +106,21 @@ export function withCharactersOf(old: string, markdown: string): string {
       .replace(/[*\\\u00ad]|<\/?u>/g, "")
       .replace(/^\s+$/, " ");
   const common = new Map(commonPieces(present.map(bare), written.map(bare)));
+  /** Whether the words around a gap are still there, and others have come between them. */
+  const isFilled = (gap: number) => {
+    const next = present.slice(gap + 1, gap + 4).findIndex((token) => WORD.test(token));
+    const isLast = next < 0 && gap + 4 >= present.length;
+    const left = gap === 0 ? -1 : common.get(gap - 1);
+    const right = isLast ? written.length : common.get(gap + 1 + next);
+    return (
+      left !== undefined && written.slice(left + 1, right ?? 0).some((each) => WORD.test(each))
+    );
+  };
   for (const [before, now] of common) {
     // A gap between other words is another one: the tab after a number isn't that after the next word.
     const isBesideCommon = [-1, 1].some((step) => common.get(before + step) === now + step);
     if (present[before]!.trim() === "" && !isBesideCommon) continue;
+    if (BLANK.test(present[before]!) && isFilled(before)) continue;
     written[now] = withItsCharacters(present[before]!, written[now]!);
   }
   return written.join("");

@@ -11,6 +11,7 @@ import {
   commented,
   deleted,
   docxOf,
+  field,
   inserted,
   listItem,
   NUMBERING,
@@ -508,6 +509,33 @@ test("ticks and boxes from a symbol font are read and changed as others are", as
   await use("edit-block", { id: await idOf("Debit"), text, untracked: true });
   expect(withoutIds(await use("read"))).toContain(`> ${text}\n`);
 });
+
+test.each([
+  ["une durée de ", " jours", "92"],
+  ["Fait à ", "", "Saint-Malo"],
+  ["", ", locataire", "Anne Le Goff"],
+  ["Loyer : ", " € par mois", "650"],
+  ["payable le ", ", au plus tard le 10.", "5"],
+  ["Il finit le ", ".", "1er mai 2027"],
+])(
+  "what is written between %j and %j takes the place of a form's blank",
+  async (before, after, value) => {
+    const blanks = ["\u2002".repeat(5), "\u00a0\u00a0\u00a0", ...(before ? ["      "] : [])];
+    for (const blank of blanks) {
+      const { use, idOf, bytes } = toolsOn(
+        docxOf([paragraph("Bail"), paragraph([before, field("FORMTEXT", blank), after])]),
+      );
+      const text = `${before}${value}${after}`;
+      const id = await idOf(before || "locataire");
+      await use("edit-block", { id, text, untracked: true });
+      const markup = partsOf(bytes())["word/document.xml"]!;
+      expect(markup.replace(/^.*\r\n/, "").replace(/(<[^>]*>)+/g, "|")).toBe(
+        `|Bail|${before && `${before}|`}FORMTEXT|${value}${after && `|${after}`}|`,
+      );
+      expect(markup).toMatch(new RegExp(`"separate".*${value}.*"end"`));
+    }
+  },
+);
 
 test("signs that stand as private characters in the symbol font are read and changed as such", async () => {
   const sign = (character: string) => run(character, '<w:rFonts w:ascii="Symbol"/>');
