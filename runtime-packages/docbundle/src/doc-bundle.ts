@@ -364,7 +364,7 @@ export class DocBundle {
 
   private storeRendition(
     { id, to, source, provider }: RenderJob,
-    { bytes: converted, converter, settings }: Conversion,
+    { bytes: converted, converter, settings, expires }: Conversion,
   ): Promise<RenditionState> {
     return withBundleLock(this.dir, async () => {
       const { fresh } = await this.gateForWrite();
@@ -390,6 +390,7 @@ export class DocBundle {
           converter,
           ...versionOf(provider),
           ...(settings && { settings }),
+          ...(expires !== undefined && { expires }),
         },
       };
       await writeBundleFile(this.dir, state.path, bytes);

@@ -76,4 +76,11 @@ test.each([
   expect(isRenditionFresh(derived("earlier"), { pdf: SOURCE }, given)).toBe(false);
   expect(isRenditionFresh(derived("now"), {}, given)).toBe(false);
   expect(isRenditionFresh(SOURCE, { pdf: SOURCE }, given)).toBe(false);
+  const { derivedFrom } = derived("now");
+  const expiring = (expires: number) => ({
+    ...SOURCE,
+    derivedFrom: { ...derivedFrom!, expires: Date.now() + expires },
+  });
+  expect(isRenditionFresh(expiring(60_000), { pdf: SOURCE }, given)).toBe(fresh);
+  expect(isRenditionFresh(expiring(-1), { pdf: SOURCE }, given)).toBe(given === undefined);
 });

@@ -51,6 +51,8 @@ export interface RenditionOrigin {
   readonly converter: string;
   readonly providerVersion?: string;
   readonly settings?: RenditionSettings;
+  /** When it goes out of date though its source stays the same, in milliseconds since 1970. */
+  readonly expires?: number;
 }
 
 export interface Conversion {
@@ -58,6 +60,8 @@ export interface Conversion {
   /** `<provider id>:<method>` */
   converter: string;
   settings?: RenditionSettings;
+  /** For content that depends on the date; see `RenditionOrigin`. */
+  expires?: number;
 }
 
 /** Converts documents from one format to another. */
@@ -91,7 +95,7 @@ export function routeProvider(
 /**
  * Whether a derived rendition is still up to date. Without a provider (nothing here converts the
  * source) only the source is compared; with one, the rendition must also come from that provider's
- * current version.
+ * current version, and not have expired.
  */
 export function isRenditionFresh(
   existing: RenditionState,
@@ -101,6 +105,7 @@ export function isRenditionFresh(
   const origin = existing.derivedFrom;
   if (!origin || memberOf(renditions, origin.rendition)?.hash !== origin.sourceHash) return false;
   if (!provider) return true;
+  if (origin.expires !== undefined && origin.expires <= Date.now()) return false;
   return (
     origin.converter.startsWith(`${provider.id}:`) && origin.providerVersion === provider.version
   );

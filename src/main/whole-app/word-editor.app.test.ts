@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
@@ -6,7 +7,12 @@ import {
   comment,
   commented,
   docxOf,
+  field,
+  listItem,
+  NUMBERING,
   paragraph,
+  partsOf,
+  run,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { pageTexts } from "@kyr/pdf-text/document-text.ts";
 import { withPdf } from "@kyr/pdf-text/open-pdf.ts";
@@ -367,4 +373,46 @@ test("edits that follow the opening of a document at once all arrive", async () 
   expect(await textsOf(await open(readFileSync(file)))).toEqual(
     clauses.map((text) => text.replace("open", "done")),
   );
+});
+
+test("references follow a clause that the agent adds, and a date corrected by hand is what the file says", async () => {
+  const target = `<w:bookmarkStart w:id="1" w:name="_Ref1"/>${run("Pay the rent.")}<w:bookmarkEnd w:id="1"/>`;
+  const day = `DATE \\@ "d MMMM yyyy"`;
+  const contract = docxOf(
+    [
+      paragraph(["Bonn, ", field(day, run("12 mars 2025", '<w:lang w:val="fr-FR"/>')), "."]),
+      listItem("Keep the flat clean."),
+      listItem(target),
+      paragraph(["Who fails clause ", field("REF _Ref1 \\r \\h", "7"), " has to leave."]),
+    ],
+    { numbering: NUMBERING },
+  );
+  const { person, file, call } = await sitDownWith("contract.docx", contract);
+  const first = "Keep the flat clean.";
+  const before = createHash("sha256").update(`0\n${first}`).digest("hex").slice(0, 16);
+  await person.startJob(
+    [
+      call("open_document"),
+      call("insert-block", { before, text: "1. Greet the neighbours." }),
+      "say Done.",
+    ].join("\n"),
+  );
+  const editor = await editorShowing(person, "Who fails clause 3");
+  const { keyboard } = person.app.window;
+  await editor.getByText(first).click();
+  await keyboard.press("Home");
+  await keyboard.type("Open the windows.\n");
+  await editor.getByText("Who fails clause 4").waitFor();
+  await editor.getByText("Bonn,").click();
+  await keyboard.press("End");
+  await keyboard.press("ArrowLeft");
+  for (let digit = 0; digit < 4; digit++) await keyboard.press("Backspace");
+  await keyboard.type("1999");
+  await person.look("word-fields");
+  await eventually(async () => {
+    const markup = partsOf(readFileSync(file))["word/document.xml"]!;
+    expect(markup).not.toContain("DATE");
+    expect(markup).toMatch(/ 1999(<[^>]*>)*\./);
+    expect(markup).toMatch(/REF _Ref1 .r .h(<[^>]*>)*4</);
+  });
 });

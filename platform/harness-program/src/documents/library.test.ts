@@ -15,7 +15,7 @@ import { THREAD_COUNT } from "@kyr/node-kit/limited-threads.ts";
 import { longPdf, paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { folderOf } from "@kyr/test-kit/write-files.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { confinedFiles } from "../testing/document-tools.ts";
 import { fillDisk } from "../testing/full-disk.ts";
 import type { BlockContext } from "./block-context.ts";
@@ -282,6 +282,26 @@ test("a Word file that begins with a thumbnail is indexed for the app, also by t
 
   const { elements } = JSON.parse(await readFile(indexFile, "utf8"));
   expect(elements).toMatchObject([{ text: NOTICE, pointer: expect.any(String) }]);
+});
+
+test("a letter with an automatic date is read anew on another day, and any other isn't", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const [code, isReadAnew] of [
+    ["DATE", true],
+    ["SAVEDATE", false],
+  ] as const) {
+    const letter = word.docxOf(word.paragraph(word.field(code, "12 March 2025")));
+    const { path, open, indexFile } = await folderWith("letter.docx", letter);
+    const library = open(stagedRuntime());
+    const first = await library.read({ path });
+    expect(first.passages[0]!.text === "12 March 2025").toBe(!isReadAnew);
+    const { ino } = await stat(indexFile);
+    expect(await library.read({ path })).toBe(first);
+    vi.setSystemTime(Date.now() + 24 * 3_600_000);
+    await library.read({ path });
+    expect((await stat(indexFile)).ino !== ino).toBe(isReadAnew);
+  }
 });
 
 test("a list's items are indexed with the sentence that they complete", async () => {

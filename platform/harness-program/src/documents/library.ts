@@ -173,7 +173,8 @@ export class DocumentLibrary {
    */
   async read({ path }: Pick<FoundFile, "path">): Promise<ReadDocument> {
     const { mtimeMs, size } = await stat(path).catch(explainFailure);
-    const version = `${mtimeMs}:${size}`;
+    // Word documents can show the date of the day on which they are read.
+    const version = `${mtimeMs}:${size}:${new Date().toDateString()}`;
     const known = this.#documents.get(path);
     if (known?.version === version) return known.document;
     const document = this.#readAnew(path, size).catch(explainFailure);
@@ -247,7 +248,7 @@ function isFinal(error: unknown): boolean {
 }
 
 interface KnownDocument {
-  /** The state of the file that was read. */
+  /** The state of the file that was read, and the day. */
   version: string;
   document: Promise<ReadDocument>;
   /** 0 until it has been read. */

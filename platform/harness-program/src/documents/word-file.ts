@@ -26,6 +26,12 @@ export async function indexWordFile(
       await headingLevelsOf(document),
     ),
     hasMarginText: await document.read((draft) => draft.headersAndFooters().some(hasWords)),
+    showsDate: await document.read((draft) =>
+      draft
+        .fields()
+        .all()
+        .some(({ definition: { type } }) => type === "date" || type === "time"),
+    ),
   };
 }
 

@@ -56,6 +56,8 @@ export interface WordIndex {
   elements: (WordText | (CitedBlock & { cells: WordText[] }))[];
   /** Whether headers or footers have words, which are in no element. */
   hasMarginText: boolean;
+  /** Whether a text shows the present date, so that it reads differently tomorrow. */
+  showsDate: boolean;
 }
 
 /** A block's text with "<br>" for its line and page breaks. */

@@ -48,10 +48,13 @@ export class WordReader {
       id: "local",
       version,
       supports: (from, to) => from === "docx" && to === "irlite",
-      convert: async (bytes) => ({
-        bytes: await this.#index(bytes, "document.docx"),
-        converter: "local:word-blocks",
-      }),
+      convert: async (bytes) => {
+        const midnight = new Date().setHours(24, 0, 0, 0);
+        const index = await this.#index(bytes, "document.docx");
+        const { showsDate } = indexIn(index);
+        const converter = "local:word-blocks";
+        return { bytes: index, converter, ...(showsDate && { expires: midnight }) };
+      },
       carryOver: withEarlierBlocks,
     };
     this.#readers = readers;
@@ -66,7 +69,7 @@ export class WordReader {
       if (!isDiskFull(error)) throw error;
     });
     const index = stored ? stored.bytes : await this.#index(await readFile(path), basename(path));
-    const { elements, hasMarginText }: WordIndex = JSON.parse(new TextDecoder().decode(index));
+    const { elements, hasMarginText } = indexIn(index);
     return { passages: passagesOf(elements), ...(hasMarginText && { remark: MARGINS_REMARK }) };
   }
 
@@ -100,6 +103,10 @@ export class WordReader {
     const limitMs = readingLimitMs(bytes);
     return this.#readers.run({ kind: "word", bytes, fileName }, { limitMs });
   }
+}
+
+function indexIn(bytes: Uint8Array): WordIndex {
+  return JSON.parse(new TextDecoder().decode(bytes));
 }
 
 /** The paragraphs, and the rows of tables with their cells. */

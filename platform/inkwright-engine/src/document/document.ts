@@ -2,6 +2,7 @@ import { draftOf } from "../draft/draft.ts";
 import type { Draft } from "../draft/types.ts";
 import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
+import { withFieldsSettled } from "../edits/written-fields.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
 import { type SavedDocument, type SavingOptions, savedFormOf } from "../formats/saved-document.ts";
@@ -99,7 +100,7 @@ async function runTransaction<Result>(
         throw new Error(
           "The document changed while the transaction ran, so nothing was changed. Try again.",
         );
-      store.commit(workspace.settled());
+      store.commit(withFieldsSettled(base, workspace.settled(), editing));
     }
     return outcome.result;
   } finally {

@@ -87,7 +87,7 @@ const TEXT_EDITS: [string, string[], string | undefined, (view: TextView) => unk
   ],
   [
     "a whole field goes with its code",
-    ["a", field("DATE", "12")],
+    ["a", field("SAVEDATE", "12")],
     undefined,
     (view) => view.setText("", range(1, 3)),
     "<r><t>a</t></r>",

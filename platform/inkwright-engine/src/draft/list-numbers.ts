@@ -1,8 +1,8 @@
-import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
+import { blocksOf, shownParagraphsIn } from "../model/blocks.ts";
 import { type ListItem, labelCounter, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
 import type { PackageState } from "../package/package.ts";
-import { cached, type XmlElement } from "../xml/tree.ts";
+import { cached } from "../xml/tree.ts";
 
 /** Matches a label that is unique only within its parent item: "(a)", "bb", "iv." or "2)". */
 const RELATIVE_LABEL = /^\(?((\p{L})\2*|[ivxlc]+|\d+(?=\)))\)?$/iu;
@@ -44,15 +44,3 @@ export const listNumbersOf = cached((state: PackageState): ReadonlyMap<number, s
   }
   return numbers;
 });
-
-/** A cell that continues a vertical merge is not shown, so its paragraphs are not counted. */
-export function shownParagraphsIn(blocks: readonly XmlElement[]): XmlElement[] {
-  return blocks.flatMap((block) =>
-    block.name === "w:p"
-      ? block
-      : rowsOf(block)
-          .flatMap((row) => cellsOf(row))
-          .filter((cell) => !continuesMerge(cell))
-          .flatMap((cell) => shownParagraphsIn(blocksOf(cell))),
-  );
-}

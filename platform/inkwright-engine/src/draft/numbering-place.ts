@@ -25,7 +25,7 @@ import {
 } from "@kyr/node-kit/typed-numbers.ts";
 import { isGone } from "../edits/blocks.ts";
 import { isEmphasised, isTitle } from "../edits/look.ts";
-import { blocksOf } from "../model/blocks.ts";
+import { blocksOf, shownParagraphsIn } from "../model/blocks.ts";
 import { type Look, lookOf } from "../model/look.ts";
 import type { ListItem } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";
@@ -33,7 +33,7 @@ import { liveTextOf, plainTextOf } from "../model/pieces.ts";
 import { headingLevelOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
-import { itemCounter, shownParagraphsIn } from "./list-numbers.ts";
+import { itemCounter } from "./list-numbers.ts";
 import type { Model } from "./neighbours.ts";
 
 /** A new paragraph that opens with a number. */

@@ -77,6 +77,22 @@ export function leavesCutAt(paragraph: XmlElement, ...offsets: number[]): Leaf[]
   return leaves;
 }
 
+/** The leaves with new texts in place of some, which look as those begin. */
+export function withTexts(
+  leaves: readonly Leaf[],
+  changes: readonly (readonly [old: readonly Leaf[], text: string])[],
+): Leaf[] {
+  const replaced = new Map<Leaf, Leaf[]>();
+  for (const [[first, ...others], text] of changes) {
+    if (!first) continue;
+    const { run, wrappers } = first;
+    const written = contentOfText(text).map((content) => ({ ...content, run, wrappers }));
+    replaced.set(first, written);
+    for (const other of others) replaced.set(other, []);
+  }
+  return leaves.flatMap((leaf) => replaced.get(leaf) ?? leaf);
+}
+
 /** The offset at which each leaf begins, and last the length of the text. */
 export function offsetsOf(leaves: readonly Leaf[]): number[] {
   const offsets = [0];

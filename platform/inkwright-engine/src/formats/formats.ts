@@ -1,5 +1,13 @@
+import { withContentsRenewed } from "../edits/contents-renewal.ts";
+import { withFieldsRenewed } from "../edits/field-renewal.ts";
 import { revisionsOf } from "../model/revisions.ts";
-import { hasPart, type PackageState, packageBytes, readPackage } from "../package/package.ts";
+import {
+  hasPart,
+  type PackageState,
+  packageBytes,
+  readPackage,
+  withFileOf,
+} from "../package/package.ts";
 import { decodeText } from "../xml/parse.ts";
 import { asPlainDocument, checkedDocument } from "./docx.ts";
 import { withNumbersKept } from "./kept-numbers.ts";
@@ -101,11 +109,12 @@ export async function exportFile(
       `This document can't be written as ${label} while tracked changes are pending; accept or reject them first. To accept all at once, select the whole text in the editor, right-click it and choose "Accept All Changes".`,
     );
   }
-  return write(state, findFont);
+  return write(withFieldsRenewed(state, "copy"), findFont);
 }
 
 function whole(state: PackageState): Imported {
-  return { state, lossyFormat: null };
+  const renewed = withContentsRenewed(withFieldsRenewed(state));
+  return { state: withFileOf(renewed, state), lossyFormat: null };
 }
 
 async function fromOutline(

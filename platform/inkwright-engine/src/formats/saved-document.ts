@@ -1,8 +1,8 @@
 import { blocksOf } from "../model/blocks.ts";
 import { bodyOf } from "../model/parts.ts";
 import {
+  computedBytes,
   type PackageState,
-  packageBytes,
   readPackage,
   withoutPictures,
 } from "../package/package.ts";
@@ -26,7 +26,7 @@ export interface SavedDocument {
 const TYPE = "https://schemas.inkwright.example/inkwright/persistence/document";
 const VERSION = 1;
 
-const base64Of = cached((state: PackageState) => packageBytes(state).toBase64());
+const base64Of = cached((state: PackageState) => computedBytes(state).toBase64());
 
 /** What a saved document may leave out. */
 export interface SavingOptions {

@@ -59,6 +59,18 @@ export function paragraphsOf(parent: XmlElement, found: XmlElement[] = []): XmlE
   return found;
 }
 
+/** The paragraphs of the blocks as they are numbered. A cell that continues a vertical merge is not shown, so its paragraphs are not counted. */
+export function shownParagraphsIn(blocks: readonly XmlElement[]): XmlElement[] {
+  return blocks.flatMap((block) =>
+    block.name === "w:p"
+      ? block
+      : rowsOf(block)
+          .flatMap((row) => cellsOf(row))
+          .filter((cell) => !continuesMerge(cell))
+          .flatMap((cell) => shownParagraphsIn(blocksOf(cell))),
+  );
+}
+
 /** The section properties that a paragraph's mark carries, when it ends a section. */
 export function sectionOf(paragraph: XmlElement): XmlElement | undefined {
   return child(child(paragraph, "w:pPr"), "w:sectPr");

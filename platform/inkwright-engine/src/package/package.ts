@@ -39,6 +39,19 @@ export function packageBytes(state: PackageState): Uint8Array {
   return bytes;
 }
 
+/** Notes that a state was only computed from another one, so that it is still saved as the file of that. */
+export function withFileOf(state: PackageState, original: PackageState): PackageState {
+  const bytes = sources.get(original);
+  if (bytes) sources.set(state, bytes);
+  return state;
+}
+
+/** As `packageBytes`, but with what was computed, which is not in the file. */
+export function computedBytes(state: PackageState): Uint8Array {
+  const parts = [...state.parts.values()];
+  return parts.some((part) => "root" in part) ? writeZip(parts.map(entryOf)) : packageBytes(state);
+}
+
 const entries = new WeakMap<Part, ZipEntry>();
 
 function entryOf(part: Part): ZipEntry {

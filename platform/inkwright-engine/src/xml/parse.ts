@@ -71,8 +71,19 @@ export function parseXml(source: string | Uint8Array): XmlElement {
   parser.on("doctype", () => {
     throw new Error("it has a DOCTYPE, which documents may not have");
   });
-  parser.write(typeof source === "string" ? source : decodeText(source)).close();
-  return nodes.find((node) => typeof node !== "string")!;
+  const text = typeof source === "string" ? source : decodeText(source);
+  parser.write(text).close();
+  const root = nodes.find((node) => typeof node !== "string")!;
+  if (!text.includes("instr")) withoutFields.add(root);
+  return root;
+}
+
+/** Searching the text of a part is many times faster than searching its tree. */
+const withoutFields = new WeakSet<XmlElement>();
+
+/** Whether a tree is as it was read, and had no field. */
+export function wasReadWithoutFields(root: XmlElement): boolean {
+  return withoutFields.has(root);
 }
 
 /** Decodes UTF-8, or UTF-16 that starts with a byte-order mark. The mark is dropped. */

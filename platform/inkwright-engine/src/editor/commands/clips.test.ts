@@ -543,7 +543,7 @@ test("a paragraph beside a table moves without a row of it", async () => {
 test("a part of a field is pasted as text, and paragraphs become lines in a form field", async () => {
   const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
   const { document, session, select, copy } = await sessionOn([
-    paragraph(["Bonn, ", field("DATE", "1.12.")]),
+    paragraph(["Bonn, ", field("SAVEDATE", "1.12.")]),
     paragraph("noon"),
     paragraph(["To ", form, " here"]),
   ]);

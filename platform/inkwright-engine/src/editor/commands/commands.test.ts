@@ -382,8 +382,9 @@ test.each<[string, Command]>([
   ["typed", typeText("5.1.")],
   ["pasted", pasteLines(["5.1."])],
 ])("a date that is %s over an automatic one replaces it", async (_, command) => {
-  const simple = `<w:fldSimple w:instr="DATE">${run("1.12.")}</w:fldSimple>`;
-  for (const date of [field("DATE", "1.12."), simple]) {
+  const code = `DATE \\@ '1.12.'`;
+  const simple = `<w:fldSimple w:instr="${code}">${run("1.12.")}</w:fldSimple>`;
+  for (const date of [field(code, "1.12."), simple]) {
     const { document, session, at } = await sessionOn(
       docxOf(paragraph(["Bonn, ", date, " (noon)"])),
     );

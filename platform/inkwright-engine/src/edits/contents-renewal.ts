@@ -1,0 +1,94 @@
+import {
+  type ContentsLine,
+  type Heading,
+  headingsOfContents,
+  tablesOfContents,
+} from "../model/contents-lines.ts";
+import { fieldPartsAcross } from "../model/fields.ts";
+import { type Leaf, piecesOf } from "../model/pieces.ts";
+import type { PackageState } from "../package/package.ts";
+import { childrenNamed, withChildren, type XmlElement } from "../xml/tree.ts";
+import { beginEditing, type Editing } from "./editing.ts";
+import { paragraphBuilder } from "./leaves.ts";
+import { replaceElements } from "./rewrite.ts";
+import { replaceRange } from "./text.ts";
+
+/**
+ * The document with tables of contents whose lines have the numbers and the order of their headings. After an
+ * edit of the state `before`, they also have their new texts. A line that reads differently stays, because
+ * somebody wrote in it.
+ */
+export function withContentsRenewed(state: PackageState, before = state): PackageState {
+  const lines = tablesOfContents(state).flat();
+  if (lines.length === 0) return state;
+  const [old, now] = [headingsOfContents(before), headingsOfContents(state)];
+  const editing = beginEditing(state, null);
+  const renewed = new Map<number, XmlElement>();
+  for (const line of lines) {
+    const heading = now.get(line.target);
+    const earlier = old.get(line.target);
+    // The bookmark of a heading that was cut out stays behind, in another paragraph.
+    const isSame = earlier?.paragraph.key === heading?.paragraph.key;
+    const texts = [heading?.text, isSame ? earlier?.text : undefined];
+    const paragraph = heading ? withHeading(line, heading, texts, editing) : line.paragraph;
+    if (paragraph !== line.paragraph) renewed.set(paragraph.key, paragraph);
+  }
+  return withLinesInOrder(renewed.size > 0 ? replaceElements(state, renewed) : state, editing);
+}
+
+/** `texts` are those of the heading that the line may repeat. */
+function withHeading(
+  { paragraph, title }: ContentsLine,
+  heading: Heading,
+  texts: readonly (string | undefined)[],
+  editing: Editing,
+): XmlElement {
+  const line = title.map(({ text }) => text).join("");
+  const text = texts.find((each) => each && line.endsWith(each));
+  const { begin } = title[0]!;
+  const end = title.at(-1)!.end;
+  if (!text || !heading.text || end - begin !== line.length) return paragraph;
+  const number = line.slice(0, -text.length).trim();
+  const range = { begin: end - text.length, end };
+  const renamed =
+    text === heading.text
+      ? paragraph
+      : replaceRange(paragraph, range, heading.text, editing).paragraph;
+  if (number === heading.number || formOf(number) !== formOf(heading.number)) return renamed;
+  const numbered = { begin, end: begin + number.length };
+  return replaceRange(renamed, numbered, heading.number, editing).paragraph;
+}
+
+/** A number without its figures, so that "Article 4.1" is recognised as one that was "Article 3". */
+function formOf(number: string): string {
+  return number.replace(/\p{N}+|\b(?:[ivxlcdm]+|\p{L})\b/giu, "#").replace(/#(?:\.#)+/g, "#");
+}
+
+/** Sorts the lines of each table by the places of their headings. */
+function withLinesInOrder(state: PackageState, editing: Editing): PackageState {
+  const headings = headingsOfContents(state);
+  const build = paragraphBuilder(editing);
+  const sorted = new Map<number, XmlElement>();
+  for (const table of tablesOfContents(state)) {
+    const places = new Map(table.map((line) => [line, headings.get(line.target)?.index]));
+    if ([...places.values()].includes(undefined)) continue;
+    const order = table.toSorted((a, b) => places.get(a)! - places.get(b)!);
+    if (order.every((line, index) => line === table[index])) continue;
+    const paragraphs = table.map(({ paragraph }) => paragraph);
+    const { across, broken } = fieldPartsAcross(paragraphs);
+    // The characters of the field around the table stay in its first and last lines.
+    const isFixed = ({ element }: Leaf) => across.has(element) || broken.has(element);
+    for (const [index, { paragraph }] of order.entries()) {
+      const place = piecesOf(paragraphs[index]!);
+      const start = place.findIndex((piece) => !isFixed(piece));
+      const leaves = [
+        ...place.slice(0, start).filter(isFixed),
+        ...piecesOf(paragraph).filter((piece) => !isFixed(piece)),
+        ...place.slice(start).filter(isFixed),
+      ];
+      const shell = withChildren(paragraphs[index]!, childrenNamed(paragraph, "w:pPr"));
+      sorted.set(shell.key, build(shell, leaves));
+    }
+  }
+  return sorted.size > 0 ? replaceElements(state, sorted) : state;
+}

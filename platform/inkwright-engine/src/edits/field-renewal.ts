@@ -1,0 +1,67 @@
+// Word processors work out the results of fields when they open or print a file. Here they are written into the
+// document, so that all that reads it finds them.
+import {
+  type ComputedField,
+  computedFieldsIn,
+  isClock,
+  isDate,
+  paragraphsWithFields,
+} from "../model/computed-fields.ts";
+import { fieldReader } from "../model/field-results.ts";
+import { fieldPartOf, type Leaf, piecesOf } from "../model/pieces.ts";
+import type { PackageState } from "../package/package.ts";
+import { childrenNamed, element, type XmlElement } from "../xml/tree.ts";
+import { beginEditing } from "./editing.ts";
+import { contentOfText, paragraphBuilder, withTexts } from "./leaves.ts";
+import { replaceElements } from "./rewrite.ts";
+
+/**
+ * Which fields are renewed. The time of day is only in copies: a text that changes each minute would have changed
+ * whenever somebody is about to edit what they have just read.
+ */
+export type Renewal = "dates" | "all" | "copy";
+
+/** The document with what its fields read at this moment. That is never a tracked change. */
+export function withFieldsRenewed(state: PackageState, renewal: Renewal = "all"): PackageState {
+  const paragraphs = paragraphsWithFields(state);
+  if (paragraphs.length === 0) return state;
+  const read = fieldReader(state, new Date());
+  const build = paragraphBuilder(beginEditing(state, null));
+  const renewed = new Map<number, XmlElement>();
+  for (const paragraph of paragraphs) {
+    const results = computedFieldsIn(paragraph).flatMap((field) => {
+      if (renewal === "dates" && !isDate(field)) return [];
+      if (renewal !== "copy" && isClock(field)) return [];
+      const text = read(field, paragraph);
+      return text === undefined || text === field.text ? [] : { field, text };
+    });
+    if (results.length === 0) continue;
+    const pieces = piecesOf(paragraph);
+    const firstResults = new Map<Leaf, Leaf[]>(
+      results
+        .filter(({ field }) => field.result.length === 0)
+        .map(({ field, text }) => [pieces[field.last]!, withFirstResult(pieces, field, text)]),
+    );
+    const leaves = withTexts(
+      pieces,
+      results.map(({ field, text }) => [field.result, text]),
+    ).flatMap((leaf) => firstResults.get(leaf) ?? leaf);
+    renewed.set(paragraph.key, build(paragraph, leaves));
+  }
+  return renewed.size > 0 ? replaceElements(state, renewed) : state;
+}
+
+/** The end of a field that has never had a result, with one before it. */
+function withFirstResult(
+  pieces: readonly Leaf[],
+  { first, last }: ComputedField,
+  text: string,
+): Leaf[] {
+  const end = pieces[last]!;
+  const parts = pieces.slice(first, last + 1).map((piece) => fieldPartOf(piece.element));
+  const needsSeparator = parts.at(-1) === "end" && !parts.includes("separate");
+  const separator = { ...end, element: element("w:fldChar", { "w:fldCharType": "separate" }) };
+  const run = element("w:r", undefined, childrenNamed(end.run ?? undefined, "w:rPr"));
+  const result = contentOfText(text).map((content) => ({ ...end, ...content, run }));
+  return [...(needsSeparator ? [separator] : []), ...result, end];
+}

@@ -1,0 +1,211 @@
+// A word processor overwrites the result of a field, and would show what somebody wrote there only until then.
+import { paragraphsOf } from "../model/blocks.ts";
+import {
+  type ComputedField,
+  computedFieldsIn,
+  concernsFields,
+  outerWrappers,
+  paragraphsWithFields,
+} from "../model/computed-fields.ts";
+import { storyPartsOf } from "../model/parts.ts";
+import { fieldPartOf, insertionOf, isFieldCode, type Leaf, piecesOf } from "../model/pieces.ts";
+import { revisionsOf } from "../model/revisions.ts";
+import type { PackageState } from "../package/package.ts";
+import { child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
+import { withContentsRenewed } from "./contents-renewal.ts";
+import type { Editing } from "./editing.ts";
+import { withFieldsRenewed } from "./field-renewal.ts";
+import { paragraphBuilder, withLeaves } from "./leaves.ts";
+import { replaceElements } from "./rewrite.ts";
+import { insertText, replaceContent } from "./text.ts";
+
+/** A field as it was before an edit. */
+interface Earlier {
+  readonly field: ComputedField;
+  readonly paragraph: XmlElement;
+}
+
+/** Match what makes another number or date of the one that it is written to, such as the ".2" in "4.1.2". */
+const CONTINUES = /^[.,:/–-]?\p{N}|^\p{L}/u;
+const PRECEDES = /\p{N}[.,:/–-]?$|\p{L}$/u;
+
+/** The document after an edit, with what its fields read now, except for those in which the edit wrote. */
+export function withFieldsSettled(
+  before: PackageState,
+  after: PackageState,
+  editing: Editing,
+): PackageState {
+  if (isPlainTyping(before, after)) return withFieldsRenewed(after, "dates");
+  const whole = withoutTornFields(before, after, editing);
+  const renewed = withFieldsRenewed(withWrittenFields(before, whole, editing));
+  return withContentsRenewed(renewed, before);
+}
+
+/**
+ * Whether only text has changed that no field has or repeats. Then all numbers are as they were, and a key in a
+ * long document costs a fraction.
+ */
+function isPlainTyping(before: PackageState, after: PackageState): boolean {
+  const [old, now] = [storyPartsOf(before), storyPartsOf(after)];
+  const isStory = new Set(now.map(({ name }) => name.toLowerCase()));
+  return (
+    before.parts.size === after.parts.size &&
+    [...after.parts].every(
+      ([name, part]) => isStory.has(name) || before.parts.get(name) === part,
+    ) &&
+    old.length === now.length &&
+    old.every(({ root }, index) => differsInTyping(root, now[index]!.root))
+  );
+}
+
+function differsInTyping(old: XmlElement, now: XmlElement): boolean {
+  if (old === now) return true;
+  if (old.key !== now.key || old.children.length === 0) return false;
+  if (now.name === "w:p")
+    return (
+      child(old, "w:pPr") === child(now, "w:pPr") && !concernsFields(old) && !concernsFields(now)
+    );
+  return (
+    old.children.length === now.children.length &&
+    old.children.every((node, index) => {
+      const other = now.children[index]!;
+      if (node === other) return true;
+      return typeof node !== "string" && typeof other !== "string" && differsInTyping(node, other);
+    })
+  );
+}
+
+/**
+ * The document after an edit, in which each field whose text was changed is plain text. The change is the
+ * author's, so rejecting it brings the field back.
+ */
+function withWrittenFields(
+  before: PackageState,
+  after: PackageState,
+  editing: Editing,
+): PackageState {
+  const known = new Set(paragraphsWithFields(before));
+  const changed = paragraphsWithFields(after).filter((paragraph) => !known.has(paragraph));
+  if (changed.length === 0) return after;
+  const fields = new Map<number, Earlier>();
+  for (const paragraph of known)
+    for (const field of computedFieldsIn(paragraph)) fields.set(field.key, { field, paragraph });
+  const written = new Map<number, XmlElement>();
+  for (const paragraph of changed) {
+    // From the last one on, so that the places of the others stay.
+    const plain = computedFieldsIn(paragraph).reduceRight((current, field) => {
+      const earlier = fields.get(field.key);
+      const isWritten =
+        earlier && !earlier.field.isDeleted && !field.isDeleted && isRewritten(earlier, field);
+      return isWritten ? withPlainField(current, field.key, earlier, editing) : current;
+    }, paragraph);
+    if (plain !== paragraph) written.set(paragraph.key, plain);
+  }
+  return written.size > 0 ? replaceElements(after, written) : after;
+}
+
+/**
+ * The document with plain text in place of each field that the edit has split into several paragraphs. While
+ * changes are tracked it stays, because rejecting them makes it whole again.
+ */
+function withoutTornFields(
+  before: PackageState,
+  after: PackageState,
+  editing: Editing,
+): PackageState {
+  if (editing.author !== null) return after;
+  const kept = new Set(
+    paragraphsWithFields(after)
+      .flatMap(computedFieldsIn)
+      .map(({ key }) => key),
+  );
+  const lost = new Set(
+    paragraphsWithFields(before)
+      .flatMap(computedFieldsIn)
+      .flatMap(({ key }) => (kept.has(key) ? [] : key)),
+  );
+  // Rejecting a change may part again what had joined.
+  if (lost.size === 0 || revisionsOf(after).length < revisionsOf(before).length) return after;
+  const build = paragraphBuilder(editing);
+  const open: boolean[] = [];
+  const rebuilt = new Map<number, XmlElement>();
+  const old = new Set(storyPartsOf(before).flatMap(({ root }) => paragraphsOf(root)));
+  for (const paragraph of storyPartsOf(after).flatMap(({ root }) => paragraphsOf(root))) {
+    if (old.has(paragraph)) continue;
+    const pieces = piecesOf(paragraph);
+    const rest = pieces.filter(({ element: each }) => {
+      const part = fieldPartOf(each);
+      if (part === "begin") open.push(lost.has(each.key));
+      const isTorn = open.at(-1) === true;
+      if (part === "end") open.pop();
+      return !(isTorn && (part || isFieldCode(each)));
+    });
+    if (rest.length < pieces.length) rebuilt.set(paragraph.key, build(paragraph, rest));
+  }
+  return rebuilt.size > 0 ? replaceElements(after, rebuilt) : after;
+}
+
+/** Rejecting another program's tracked change of a result only brings back what that was. */
+function isRewritten({ field, paragraph }: Earlier, { text }: ComputedField): boolean {
+  if (text === field.text) return false;
+  const pieces = piecesOf(paragraph).slice(field.first, field.last + 1);
+  const original = pieces.filter((piece) => insertionOf(piece) === insertionOf(pieces[0]!));
+  return text !== original.map((piece) => piece.text).join("");
+}
+
+/** The paragraph with the field as it was, and then the change made again outside it. */
+function withPlainField(
+  paragraph: XmlElement,
+  key: number,
+  earlier: Earlier,
+  editing: Editing,
+): XmlElement {
+  const pieces = piecesOf(paragraph);
+  const { first, last, result, text } = computedFieldsIn(paragraph).find(
+    (field) => field.key === key,
+  )!;
+  const old = leavesOf(earlier, outerWrappers(pieces[first]!, key));
+  const leaves = [...pieces.slice(0, first), ...old, ...pieces.slice(last + 1)];
+  const restored = withLeaves(paragraph, leaves, editing);
+  const { begin } = pieces[first]!;
+  const range = { begin, end: begin + old.reduce((sum, leaf) => sum + leaf.text.length, 0) };
+  const at = text.indexOf(earlier.field.text);
+  const [before, after] = [text.slice(0, at), text.slice(at + earlier.field.text.length)];
+  if (at >= 0 && !PRECEDES.test(before) && !CONTINUES.test(after)) {
+    const longer = insertText(restored, { offset: range.end, side: "after" }, after, editing);
+    return insertText(longer.paragraph, { offset: begin, side: "before" }, before, editing)
+      .paragraph;
+  }
+  const content = result.map((piece) => ({ ...piece, origin: { run: piece.run, wrappers: [] } }));
+  return replaceContent(restored, range, content, editing).paragraph;
+}
+
+/**
+ * The leaves of a field in these wrappers. A simple field becomes one with characters, because only such a one
+ * can be marked as deleted.
+ */
+function leavesOf({ field, paragraph }: Earlier, wrappers: readonly XmlElement[]): Leaf[] {
+  const pieces = piecesOf(paragraph).slice(field.first, field.last + 1);
+  const simple = pieces[0]!.wrappers.find((each) => each.key === field.key);
+  const depth = outerWrappers(pieces[0]!, field.key).length + (simple ? 1 : 0);
+  const leaves = pieces.map(
+    (piece): Leaf => ({
+      ...piece,
+      wrappers: [...wrappers, ...piece.wrappers.slice(depth)],
+    }),
+  );
+  if (!simple) return leaves;
+  const character = (type: string) => element("w:fldChar", { "w:fldCharType": type });
+  const code = element("w:instrText", { "xml:space": "preserve" }, [
+    simple.attributes["w:instr"] ?? "",
+  ]);
+  const unseen = (part: XmlElement): Leaf => ({
+    element: part,
+    run: element("w:r", undefined, childrenNamed(pieces[0]!.run ?? undefined, "w:rPr")),
+    wrappers,
+    type: null,
+    text: "",
+  });
+  const opening = [character("begin"), code, character("separate")].map(unseen);
+  return [...opening, ...leaves, unseen(character("end"))];
+}

@@ -1,0 +1,96 @@
+// A table of contents repeats headings. Each of its lines refers to the page of one.
+import type { PackageState } from "../package/package.ts";
+import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
+import { blocksOf, paragraphsOf, shownParagraphsIn } from "./blocks.ts";
+import { bookmarkedParagraphs } from "./bookmarks.ts";
+import { computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
+import { labelCounter, listReaderOf } from "./numbering.ts";
+import { bodyOf } from "./parts.ts";
+import { deletionOf, isFieldCode, isLink, type Piece, piecesOf } from "./pieces.ts";
+
+/** A line of a table of contents. */
+export interface ContentsLine {
+  readonly paragraph: XmlElement;
+  /** The bookmark of its heading, in lower case. */
+  readonly target: string;
+  /** What it repeats of the heading: its number and text. */
+  readonly title: readonly Piece[];
+}
+
+/** What a line repeats, and the heading's place in the document. */
+export interface Heading {
+  readonly paragraph: XmlElement;
+  readonly number: string;
+  readonly text: string;
+  readonly index: number;
+}
+
+/** The lines of each table of contents in the body. */
+export const tablesOfContents = cached((state: PackageState): readonly ContentsLine[][] => {
+  const starts = new Set(paragraphsWithFields(state).filter(startsContents));
+  if (starts.size === 0) return [];
+  const tables: ContentsLine[][] = [];
+  let open: ContentsLine[] | undefined;
+  for (const paragraph of paragraphsOf(bodyOf(state))) {
+    if (starts.has(paragraph)) {
+      open = [];
+      tables.push(open);
+    }
+    const line = open && contentsLineIn(paragraph);
+    if (line) open?.push(line);
+    else open = undefined;
+  }
+  return tables;
+});
+
+function startsContents(paragraph: XmlElement): boolean {
+  return piecesOf(paragraph).some(
+    ({ element }) => isFieldCode(element) && /^\s*TOC\b/i.test(characterDataOf(element)),
+  );
+}
+
+/** The headings to which the lines refer, by their bookmarks. */
+export const headingsOfContents = cached((state: PackageState): ReadonlyMap<string, Heading> => {
+  const targets = new Set(tablesOfContents(state).flatMap((table) => table.map(targetOf)));
+  const names = Map.groupBy(bookmarkedParagraphs(state, targets), ([, paragraph]) => paragraph);
+  const itemOf = listReaderOf(state);
+  const nextLabel = labelCounter();
+  const headings = new Map<string, Heading>();
+  shownParagraphsIn(blocksOf(bodyOf(state))).forEach((paragraph, index) => {
+    const item = itemOf(paragraph);
+    const label = item ? nextLabel(item).trim() : "";
+    const number = item?.kind === "numbered" ? label : "";
+    for (const [name] of names.get(paragraph) ?? [])
+      headings.set(name, { paragraph, number, text: headingTextOf(paragraph), index });
+  });
+  return headings;
+});
+
+function headingTextOf(paragraph: XmlElement): string {
+  return piecesOf(paragraph)
+    .filter((piece) => !deletionOf(piece))
+    .map(({ type, text }) => (type === "text" ? text : type === "tab" || text === "\n" ? " " : ""))
+    .join("")
+    .trim();
+}
+
+function targetOf({ target }: ContentsLine): string {
+  return target;
+}
+
+/** Matches the bookmarks that programs make for contents. */
+const HEADING_MARK = /^_+(toc|refheading)/i;
+
+/** A line ends in a tab and the number of a page, and leads to its heading by a link or that number. */
+function contentsLineIn(paragraph: XmlElement): ContentsLine | undefined {
+  const shown = piecesOf(paragraph).filter((piece) => piece.text !== "" && !deletionOf(piece));
+  const tab = shown.findLastIndex(({ type }) => type === "tab");
+  if (tab < 1 || tab === shown.length - 1) return undefined;
+  const link = shown[tab]!.wrappers.find(isLink)?.attributes["w:anchor"];
+  const page = computedFieldsIn(paragraph).findLast(
+    ({ instruction: { keyword } }) => keyword === "pageref",
+  );
+  const target = page?.instruction.target ?? link ?? "";
+  if (!HEADING_MARK.test(target)) return undefined;
+  return { paragraph, target: target.toLowerCase(), title: shown.slice(0, tab) };
+}
