@@ -1,4 +1,5 @@
 import { contentText, fauxAssistantMessage, type Message } from "@earendil-works/pi-ai";
+import { frameNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { expect, test } from "vitest";
 import type { Entry, EntryKind, Summary } from "../session/saved-session.ts";
@@ -119,12 +120,19 @@ test("a model that said nothing is told to go on, and not asked the same again",
 
 test("of a message that is too long, the question at its end stays; a short one stays whole", async () => {
   const failures = Array(20).fill(failure("prompt is too long"));
-  const asked = [person(`Annex. ${"word ".repeat(200_000)}What is the rent?`), person("Well?")];
-  const [long, short] = await textsOf([...asked, ...failures]);
+  const words = "word ".repeat(200_000);
+  const asked = [
+    ...[person(`Annex. ${words}What is the rent?`), person("Well?")],
+    person(frameNotice("earlier-changes", words)),
+  ];
+  const [long, short, notice] = await textsOf([...asked, ...failures]);
   expect(long).toMatch(
     /^user Annex\..*the middle of this message is left out.*What is the rent\?$/is,
   );
   expect(short).toBe("user Well?");
+  // The person doesn't know of a notice.
+  expect(notice).toContain("\n[…]\n");
+  expect(notice).not.toContain("Tell the person");
 });
 
 test("what the person said since the last answer stays word for word beside a summary", async () => {

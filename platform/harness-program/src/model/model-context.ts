@@ -7,6 +7,7 @@ import {
   type ToolResultMessage,
   type UserMessage,
 } from "@earendil-works/pi-ai";
+import { unframeNotice } from "@kyr/agent-protocol/notice-frame.ts";
 import type { Entry, Summary } from "../session/saved-session.ts";
 import { contextBeside, fitting, SHARES, textRoom, withoutMiddle } from "./context-shares.ts";
 import { decisionsOf } from "./decisions.ts";
@@ -29,7 +30,7 @@ const CUT =
   "[Cut off here: this was more than you can read at once. Read fewer documents, or smaller parts, at a time.]";
 const LEFT_OUT =
   "\n[The middle of this message is left out: it is longer than you can read at once. Tell the person so.]\n";
-const SUMMED_UP = "\n[…]\n";
+const SHORTENED = "\n[…]\n";
 const OPENING = "(The conversation begins with your message.)";
 export const GO_ON = "(Go on.)";
 
@@ -105,7 +106,10 @@ function roomAfter(
 function fitted(message: UserMessage, room: number, note = LEFT_OUT): UserMessage {
   const { content } = message;
   if (typeof content !== "string") return message;
-  return { ...message, content: content.trim() ? withoutMiddle(content, room, note) : GO_ON };
+  if (!content.trim()) return { ...message, content: GO_ON };
+  // The person doesn't know of the app's notices, so nothing is to be told about them.
+  const cut = unframeNotice(content) ? SHORTENED : note;
+  return { ...message, content: withoutMiddle(content, room, cut) };
 }
 
 /** A reply with the results of its calls. One with very many calls becomes several. */
@@ -212,7 +216,7 @@ function summedUp(
   const older = entries.filter((entry) => entry.id < keptFrom && !questions.includes(entry));
   const decisions = decisionsOf(older, room(SHARES.decisions, 2 * LEAST_MESSAGE));
   const sections = [
-    `The conversation so far, summed up to save space:\n${withoutMiddle(text, room(1), SUMMED_UP)}`,
+    `The conversation so far, summed up to save space:\n${withoutMiddle(text, room(1), SHORTENED)}`,
     ...(decisions
       ? [`What the person said in it, from the first message on, word for word:\n${decisions}`]
       : []),
@@ -220,7 +224,7 @@ function summedUp(
   const content = `<summary>\n${sections.join("\n\n")}\n</summary>`;
   const summary: Message = { role: "user", content, timestamp: madeAt };
   const asked = questions.map(({ message }) =>
-    fitted(message as UserMessage, questionRoom, SUMMED_UP),
+    fitted(message as UserMessage, questionRoom, SHORTENED),
   );
   return [summary, ...asked];
 }

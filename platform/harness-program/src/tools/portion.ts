@@ -56,6 +56,14 @@ function lineOf({ label, text }: Entry): string {
   return `${label}\t${text}`;
 }
 
+/** The texts of the entries in a result, without their labels and what stands around them. */
+export function textsIn(result: string): string {
+  return result
+    .split("\n")
+    .flatMap((line) => (line.includes("\t") ? line.slice(line.indexOf("\t") + 1) : []))
+    .join("\n");
+}
+
 /** The entries without the first `offset` characters of the page or block `from`. */
 export function* skipping(entries: Iterable<Entry>, { from, offset }: Place): Generator<Entry> {
   let left = offset;

@@ -10,6 +10,7 @@ import type { JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
 import { decodedText, linesOfText } from "../documents/text-file.ts";
 import type { WordBlock } from "../documents/word-reader.ts";
+import { READ_TOOL } from "../model/tool-names.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
 import { pictureOf } from "./pictures.ts";
@@ -66,7 +67,7 @@ export function readTool(
   }
 
   return defineTool({
-    name: "read",
+    name: READ_TOOL,
     description:
       'Reads a document. A PDF or Word document comes as one passage a line: the link target to cite it with, a tab, and its text. What is filled into a form, typed onto a page or signed stands in brackets. The columns of a table in a PDF have "|" between them, also beside an empty cell. Boxes to tick are [x] or [ ]; those that are only drawn on a page are missing where it is unsure which words they belong to. Words between ~~ are struck out. In a Word document, # marks a heading as in Markdown, and {#4.2} before a paragraph is its automatic number: call it clause 4.2, and search for it so. A text file comes as its lines, each with its number and a tab before it.',
     parameters: PARAMETERS,

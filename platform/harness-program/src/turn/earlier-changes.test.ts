@@ -22,7 +22,7 @@ import type { SavedSession } from "../session/saved-session.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { confinedFiles } from "../testing/document-tools.ts";
-import { type ScriptMessage, scriptedModels } from "../testing/scripted-model.ts";
+import { followScript, type ScriptMessage, scriptedModels } from "../testing/scripted-model.ts";
 import { Insertions } from "../tools/insertions.ts";
 import { KnownTexts } from "../tools/known-texts.ts";
 import { readTool } from "../tools/read-tool.ts";
@@ -98,7 +98,7 @@ function originals(messages: readonly ScriptMessage[]): Map<string, string> {
   return before;
 }
 
-async function setUp(kind: Kind) {
+async function setUp(kind: Kind, replyTo?: typeof followScript) {
   const { name, content, textOf } = KINDS[kind];
   const root = temporaryFolder();
   const path = join(root, name);
@@ -123,9 +123,12 @@ async function setUp(kind: Kind) {
     const job = { jobId: "job-1", workdir: root, title: "Prices", createdAt: 1 };
     const server: JobServer = new JobServer({
       session: isNew ? store.create(job) : store.open("job-1"),
-      models: scriptedModels({ replyTo: priceRaiser(kind, limit) }),
+      models: scriptedModels({ replyTo: replyTo ?? priceRaiser(kind, limit) }),
       send: (frame) => app.receiveLine(JSON.stringify(frame)),
-      equipper: async () => ({ equip: async () => ({ systemPrompt: "You help.", tools }) }),
+      equipper: async () => ({
+        equip: async () => ({ systemPrompt: "You help.", tools }),
+        onRequest: (texts) => knownTexts.setInView(texts),
+      }),
     });
     const app = new AppSide((line) => void server.receive(line));
     await server.announce();
@@ -186,6 +189,33 @@ test("the prices are right after two turns that broke off, and a change that the
   await askInstead(job.app, "Raise all prices by 20 %");
   expect(await job.prices()).toEqual([120, 240, 360]);
 });
+
+test.each<[Kind, string]>([
+  ["Markdown", 'write {"path":"prices.md","content":"Sold out"}'],
+  ["Word", 'remove-blocks {"path":"prices.docx","ids":["{id}"],"untracked":true}'],
+])(
+  "the agent knows what a %s file said before a call that doesn't tell what it took away",
+  async (kind, call) => {
+    const withId: typeof followScript = ({ messages }) => {
+      const [, id = ""] = /block=(\w+)/.exec(messages.map(textOf).join()) ?? [];
+      const reply = followScript({ messages });
+      return JSON.parse(JSON.stringify(reply).replace("{id}", id));
+    };
+    const job = await setUp(kind, withId);
+    const { name } = KINDS[kind];
+    const read = `call read {"path":"${name}"}`;
+    await job.app.ask([read, `call ${call}`, read, "fail No credits left."].join("\n"));
+    await askInstead(job.app, read);
+    const text = PRICES.join(kind === "Word" ? "\n" : "\n\n");
+    expect(job.notices()[0]).toContain(
+      `\n\nBefore these changes, you had read in ${name}:\n${text}\n\n`,
+    );
+    // What the conversation still holds is not repeated.
+    await job.app.ask(`call ${call}\nfail No credits left.`);
+    await askInstead(job.app, "say Hello.");
+    expect(job.notices()[1]).not.toContain("you had read");
+  },
+);
 
 const ADVICE = /^Read these documents before/;
 

@@ -1,16 +1,21 @@
+import { resolve } from "node:path";
 import { contentText, type ToolCall, type ToolResultMessage } from "@earendil-works/pi-ai";
 import {
   EARLIER_CHANGES_TAG,
   frameNotice,
   unframeNotice,
 } from "@kyr/agent-protocol/notice-frame.ts";
-import { withoutMiddle } from "../model/context-shares.ts";
+import { fittingLength, withoutMiddle } from "../model/context-shares.ts";
 import { personsWords } from "../model/decisions.ts";
+import { READ_TOOL } from "../model/tool-names.ts";
 import { type Change, callIn, type Entry, type SavedSession } from "../session/saved-session.ts";
+import { textsIn } from "../tools/portion.ts";
 import { fittingLines } from "../tools/tool.ts";
 
 /** How long the list of calls may be, in characters. */
 const ROOM = 5000;
+/** How much is told of what the documents said before, in characters. */
+const TEXTS_ROOM = 8000;
 /** What a text in a call keeps in any case: enough to find the passage. */
 const LEAST_TEXT = 60;
 const MAX_REQUEST = 200;
@@ -27,7 +32,8 @@ const ADVICE =
 export function earlierChangesNotice({
   entries,
   changes,
-}: Pick<SavedSession, "entries" | "changes">): string | undefined {
+  job,
+}: Pick<SavedSession, "entries" | "changes" | "job">): string | undefined {
   const known = new Set(entries.map(({ id }) => id));
   // The last notice told of all that had been changed until then.
   const told = entries.findLast(isEarlierChangesNotice)?.id ?? 0;
@@ -35,7 +41,12 @@ export function earlierChangesNotice({
   if (untold.length === 0) return undefined;
   const opening =
     "The person went back to this point of the conversation. That did not undo what you had done after it. These calls have changed something, or may have, the oldest first:";
-  const text = [opening, ...listOf(untold, lastMessageBefore(entries)), ADVICE].join("\n\n");
+  const text = [
+    opening,
+    ...listOf(untold, lastMessageBefore(entries)),
+    ...textsBefore(untold, known, job.workdir),
+    ADVICE,
+  ].join("\n\n");
   return frameNotice(EARLIER_CHANGES_TAG, text.toWellFormed());
 }
 
@@ -87,6 +98,50 @@ function headingOf({ entries, replyId }: Change, place: number | undefined): str
   const isReplaced = lastMessageBefore(entries, asked) === place;
   const fate = isReplaced ? "which the next message replaces" : "which came later";
   return `For “${withoutMiddle(words, MAX_REQUEST, LEFT_OUT)}”, ${fate}:`;
+}
+
+/**
+ * What the agent had read of each document before it first changed it, where the conversation no longer
+ * holds that. Many calls, such as one that writes a whole file, don't say what they replaced.
+ */
+function textsBefore(
+  changes: readonly Change[],
+  known: ReadonlySet<number>,
+  folder: string,
+): string[] {
+  const fileOf = (call: ToolCall) => {
+    const { path } = call.arguments;
+    return typeof path === "string" ? resolve(folder, path) : undefined;
+  };
+  const byFile = Map.groupBy(changes, (change) => fileOf(callOf(change)));
+  byFile.delete(undefined);
+  const texts = Array.from(byFile, ([file, [first]]) => {
+    const readings = readingsBefore(first!).filter(
+      ({ id, call }) => !known.has(id) && fileOf(call) === file,
+    );
+    const text = [...new Set(readings.map(({ words }) => words))].join("\n");
+    return { path: callOf(first!).arguments.path, text };
+  }).filter(({ text }) => text);
+  const longest = fittingLength(
+    texts.map(({ text }) => text),
+    TEXTS_ROOM,
+  );
+  return texts.map(
+    ({ path, text }) =>
+      `Before these changes, you had read in ${path}:\n${withoutMiddle(text, longest, LEFT_OUT)}`,
+  );
+}
+
+/** The readings of documents before the reply with this change, each with its words alone. */
+function readingsBefore({ entries, replyId }: Change) {
+  return entries.flatMap(({ id, message }) => {
+    if (id > replyId || message.role !== "toolResult" || message.isError) return [];
+    if (message.toolName !== READ_TOOL) return [];
+    const { toolCallId: callId } = message;
+    const reply = entries.findLast((entry) => entry.id < id && callIn(entry.message, callId))!;
+    const words = textsIn(contentText(message.content));
+    return { id, call: callIn(reply.message, callId)!, words };
+  });
 }
 
 /** How often each tool was called for each document. */
