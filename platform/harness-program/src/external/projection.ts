@@ -1,5 +1,5 @@
 import type { AssistantMessage } from "@earendil-works/pi-ai";
-import { type NewEntry, NO_USAGE } from "../session/saved-session.ts";
+import { IMPORTED, type NewEntry, NO_USAGE } from "../session/saved-session.ts";
 import { type Call, type Conversation, filledText, oneLine, type Step } from "./source.ts";
 
 /** "verbatim" keeps each tool call with its result; "narrated" has a line for each run of calls. */
@@ -125,7 +125,7 @@ function replyOf(
     role: "assistant",
     content,
     api: "imported",
-    provider: "imported",
+    provider: IMPORTED,
     model: author,
     usage: NO_USAGE,
     stopReason: content.some(({ type }) => type === "toolCall") ? "toolUse" : "stop",

@@ -41,14 +41,19 @@ export const jobRecordSchema = z.object({
 });
 export type JobRecord = z.infer<typeof jobRecordSchema>;
 
-/** A tool call that has begun to change something, whether or not it finished. */
-export interface Change {
-  callId: string;
-  /** The id of the reply with the call. */
+/** A reply in the conversation in which it was given. */
+export interface Place {
   replyId: number;
-  /** The conversation in which the call was made. */
   entries: readonly Entry[];
 }
+
+/** A tool call that has begun to change something, whether or not it finished. */
+export interface Change extends Place {
+  callId: string;
+}
+
+/** Names the provider of replies that another assistant gave, in a conversation that was imported. */
+export const IMPORTED = "imported";
 
 /** A summary of a conversation's older part, which the model gets instead of that part. */
 export interface Summary {
@@ -141,6 +146,14 @@ export class SavedSession {
 
   get entries(): readonly Entry[] {
     return this.#current.entries;
+  }
+
+  /** What another assistant replied, also where the person has gone back to before it. */
+  get importedReplies(): Place[] {
+    const { entries } = this.#conversations.get(1)!;
+    return entries.flatMap(({ id, message }) =>
+      message.role === "assistant" && message.provider === IMPORTED ? { replyId: id, entries } : [],
+    );
   }
 
   get summary(): Summary | undefined {

@@ -18,7 +18,7 @@ import { documentThreads } from "../documents/document-threads.ts";
 import { DocumentLibrary } from "../documents/library.ts";
 import { WORD_MODULE } from "../documents/thread-modules.ts";
 import { JobServer } from "../job-server.ts";
-import type { SavedSession } from "../session/saved-session.ts";
+import { IMPORTED, type SavedSession } from "../session/saved-session.ts";
 import { SessionStore } from "../session/session-store.ts";
 import { AppSide } from "../testing/app-side.ts";
 import { confinedFiles } from "../testing/document-tools.ts";
@@ -261,6 +261,7 @@ test("the notice says what each change was made for, and which call was not fini
   session.rewind(second!.id);
   expect(noticeOf(session)).toEqual([
     expect.any(String),
+    expect.any(String),
     `For “Raise all”, which the next message replaces:
 - edit {"path":"a.md","newText":"one"}
 - edit {"path":"a.md","newText":"two"} (not finished: it may not be there)`,
@@ -279,6 +280,24 @@ test("the notice says what each change was made for, and which call was not fini
   );
   session.attach(1);
   expect(noticeOf(session)).toBeUndefined();
+});
+
+test("the notice tells of what another assistant did in an imported conversation", () => {
+  const session = sessionWith({ "Raise all": [], "Thank you": [] });
+  const reply = { ...fauxAssistantMessage("I raised all prices."), provider: IMPORTED };
+  const [first] = session.entries;
+  session.append("pi.user", { role: "user", content: "Lower all", timestamp: 1 });
+  const asked = session.entries.at(-1)!;
+  session.append("pi.assistant", reply);
+  expect(noticeOf(session)).toBeUndefined();
+  session.rewind(asked.id);
+  expect(noticeOf(session)!.slice(1)).toEqual([
+    expect.stringContaining("Another assistant"),
+    "- “Lower all”, which the next message replaces",
+    expect.stringMatching(ADVICE),
+  ]);
+  session.rewind(first!.id);
+  expect(noticeOf(session)![2]).toBe("- “Lower all”, which came later");
 });
 
 test("the notice stays short after hundreds of long changes", () => {

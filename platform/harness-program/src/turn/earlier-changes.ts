@@ -8,7 +8,13 @@ import {
 import { fittingLength, withoutMiddle } from "../model/context-shares.ts";
 import { personsWords } from "../model/decisions.ts";
 import { READ_TOOL } from "../model/tool-names.ts";
-import { type Change, callIn, type Entry, type SavedSession } from "../session/saved-session.ts";
+import {
+  type Change,
+  callIn,
+  type Entry,
+  type Place,
+  type SavedSession,
+} from "../session/saved-session.ts";
 import { textsIn } from "../tools/portion.ts";
 import { fittingLines } from "../tools/tool.ts";
 
@@ -22,6 +28,9 @@ const MAX_REQUEST = 200;
 const MAX_REST = 500;
 const LEFT_OUT = " […] ";
 
+const OWN_WORK = "These calls of yours have changed something, or may have, the oldest first:";
+const OTHERS_WORK =
+  "Another assistant has worked on these requests, and may have changed documents for them:";
 const ADVICE =
   "Read these documents before you change them: the person may have undone or changed some of this since. Where the next message asks for the same again, it wants it done once: finish or improve what is there, and do nothing on top of it. Where it asks for something else than the message that it replaces, start from what the documents said before these changes, and undo what it no longer asks for. Leave what came later as it is, unless the next message is about it.";
 
@@ -32,18 +41,21 @@ const ADVICE =
 export function earlierChangesNotice({
   entries,
   changes,
+  importedReplies,
   job,
-}: Pick<SavedSession, "entries" | "changes" | "job">): string | undefined {
+}: Pick<SavedSession, "entries" | "changes" | "importedReplies" | "job">): string | undefined {
   const known = new Set(entries.map(({ id }) => id));
   // The last notice told of all that had been changed until then.
   const told = entries.findLast(isEarlierChangesNotice)?.id ?? 0;
-  const untold = changes.filter(({ replyId }) => replyId > told && !known.has(replyId));
-  if (untold.length === 0) return undefined;
-  const opening =
-    "The person went back to this point of the conversation. That did not undo what you had done after it. These calls have changed something, or may have, the oldest first:";
+  const isUntold = ({ replyId }: Place) => replyId > told && !known.has(replyId);
+  const untold = changes.filter(isUntold);
+  const foreign = importedReplies.filter(isUntold);
+  if (untold.length + foreign.length === 0) return undefined;
+  const place = lastMessageBefore(entries);
   const text = [
-    opening,
-    ...listOf(untold, lastMessageBefore(entries)),
+    "The person went back to this point of the conversation. That did not undo what had been done to documents after it.",
+    ...(foreign.length > 0 ? [OTHERS_WORK, ...requestsOf(foreign, place)] : []),
+    ...(untold.length > 0 ? [OWN_WORK, ...listOf(untold, place)] : []),
     ...textsBefore(untold, known, job.workdir),
     ADVICE,
   ].join("\n\n");
@@ -67,11 +79,11 @@ function listOf(changes: readonly Change[], place: number | undefined): string[]
     changes.map((change) => `- ${describeCall(change, longest)}`),
     ROOM,
   );
-  const groups = Map.groupBy(lines.keys(), (index) => headingOf(changes[index]!, place));
+  const groups = Map.groupBy(lines.keys(), (index) => requestOf(changes[index]!, place));
   const rest = changes.slice(lines.length);
   return [
-    ...Array.from(groups, ([heading, indexes]) =>
-      [heading, ...indexes.map((index) => lines[index])].join("\n"),
+    ...Array.from(groups, ([request, indexes]) =>
+      [`For ${request}:`, ...indexes.map((index) => lines[index])].join("\n"),
     ),
     ...(rest.length > 0 ? [`And ${rest.length} more: ${countsOf(rest)}`] : []),
   ];
@@ -91,13 +103,20 @@ function describeCall(change: Change, longest: number): string {
   return `${name} ${given}${result?.isError === false ? "" : " (not finished: it may not be there)"}`;
 }
 
-function headingOf({ entries, replyId }: Change, place: number | undefined): string {
+/** The person's messages that these replies answered, as many as fit. */
+function requestsOf(replies: readonly Place[], place: number | undefined): string[] {
+  const requests = new Set(replies.map((reply) => `- ${requestOf(reply, place)}`));
+  return [fittingLines(requests, ROOM).join("\n")];
+}
+
+/** The message that a reply belongs to, and what has become of it. */
+function requestOf({ entries, replyId }: Place, place: number | undefined): string {
   const asked = entries.findLastIndex(({ id, kind }) => id < replyId && kind === "pi.user");
   const request = entries[asked];
   const words = request ? personsWords(request.message).replace(/\s+/g, " ") : "";
   const isReplaced = lastMessageBefore(entries, asked) === place;
   const fate = isReplaced ? "which the next message replaces" : "which came later";
-  return `For “${withoutMiddle(words, MAX_REQUEST, LEFT_OUT)}”, ${fate}:`;
+  return `“${withoutMiddle(words, MAX_REQUEST, LEFT_OUT)}”, ${fate}`;
 }
 
 /**
