@@ -263,7 +263,7 @@ test("a reply that failed for a temporary reason is requested again, and the per
   const { app } = await start();
   await app.request({ type: "prompt", text: "stumble 503 overloaded\nsay At last." });
   const notice = await app.until(() => app.chat.notice);
-  expect(notice).toBe("Retrying after an error — attempt 2. 503 overloaded");
+  expect(notice).toMatch(/^Retrying after an error — attempt 2\. .*503 overloaded/);
   await app.until(() => app.chat.state === "idle");
   expect(app.transcript.slice(1)).toEqual(["assistant: At last."]);
 });

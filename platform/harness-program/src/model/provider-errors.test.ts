@@ -4,6 +4,9 @@ import { readableError } from "./provider-errors.ts";
 const BROKEN = "The connection to the model's server broke off. Retry usually helps.";
 const CHECK = "Check that it runs and that you are online, then retry.";
 
+const trouble = (words: string) =>
+  `The model's provider has trouble at the moment (${words}). If that goes on, retry later or choose another model.`;
+
 test.each([
   ['Gateway API error (402): {"error":{"message":"No credits left."}}', "No credits left."],
   ['400: {"message":"The model is not loaded."}', "The model is not loaded."],
@@ -15,13 +18,21 @@ test.each([
     '404 {"type":"error","error":{"type":"not_found_error","message":"model: claude-haiku-4-5"}}',
     "Your API key can't use “claude-haiku-4-5”. Choose another model.",
   ],
-  ['{"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}', "Overloaded"],
+  [
+    '{"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}',
+    trouble("Overloaded"),
+  ],
   [
     '{"detail":"Unauthorized"}',
     "The sign-in is no longer valid. Sign in to the provider again in the settings.",
   ],
-  ["502: <html>", "502: <html>"],
-  ["502 <html><head><title>502 Bad Gateway</title></head><body>…</body></html>", "502 Bad Gateway"],
+  ["502: <html>", trouble("502")],
+  ["503 overloaded", trouble("503 overloaded")],
+  [
+    "502 <html><head><title>502 Bad Gateway</title></head><body>…</body></html>",
+    trouble("502 Bad Gateway"),
+  ],
+  ['500 {"error":"The model needs more memory."}', "The model needs more memory."],
   ["Your subscription was terminated.", "Your subscription was terminated."],
   ["terminated: other side closed (UND_ERR_SOCKET)", BROKEN],
   ["Connection error.: read ECONNRESET", BROKEN],

@@ -37,6 +37,8 @@ const CONNECTION_TROUBLES: [pattern: RegExp, meaning: string][] = [
     "The model's server took too long to answer. Retry usually helps.",
   ],
 ];
+/** What a provider says that can't answer anybody now, when it says no more than this. */
+const PROVIDER_TROUBLE = /^(?:overloaded|internal server error|service unavailable)\.?$/i;
 const UNREACHABLE = /^(?:connection error|fetch failed)\.?(?:: (.*))?$/is;
 
 /** Extracts the provider's human-readable message from an error. */
@@ -46,6 +48,12 @@ export function readableError(errorMessage: string): string {
   const [, missingModel] = NO_MODEL.exec(given ?? "") ?? [];
   if (missingModel) return `Your API key can't use “${missingModel}”. Choose another model.`;
   const message = WORDS.get(given ?? errorMessage) ?? given ?? titleOf(body);
+  // A server on the way to the provider answers with a page, or with hardly a word.
+  const isTerse = status?.startsWith("5") && given === undefined;
+  if (isTerse || PROVIDER_TROUBLE.test(message ?? "")) {
+    const words = message ?? (body.startsWith("<") ? status : errorMessage);
+    return `The model's provider has trouble at the moment (${words}). If that goes on, retry later or choose another model.`;
+  }
   // An error without a status comes in the middle of a reply, or from the connection itself.
   const trouble = status ? undefined : connectionTroubleOf(errorMessage);
   // The model library appends the cause of a failure to a whole sentence.

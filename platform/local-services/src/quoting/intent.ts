@@ -22,7 +22,7 @@ const EDITS =
 
 /** "What is the difference between the two?", but not "What is the difference in rent?", which a text may say. */
 const COMPARES =
-  /^(?:compare|contrast)\b|^(?:(?:what|which|where|how|show|list|find|tell|explain|are|is)\b.{0,80} )?(?:differences? between|(?:differ|different)(?: from\b|[\s?.!]*$))/i;
+  /^(?:compare|contrast)\b|^(?:(?:what|which|where|how|show|list|find|tell|explain|are|is)\b.{0,80} )?(?:differences? between|differences[\s?.!]*$|(?:differ|different)(?: from\b|[\s?.!]*$))/i;
 
 /** In order: the first that fits decides. The texts have no polite opening any more. */
 const PATTERNS: readonly (readonly [Intent, RegExp])[] = [
