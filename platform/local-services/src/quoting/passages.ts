@@ -1,4 +1,5 @@
 import { brokenWordJoiner } from "@kyr/node-kit/broken-words.ts";
+import { isRunningText } from "@kyr/node-kit/prose.ts";
 import {
   BLOCK_MARKER,
   textBeforeChanges,
@@ -119,10 +120,14 @@ export function mayGoOn({ target, text, isHeading }: Passage): boolean {
   return /\.pdf#/i.test(target) && !isHeading && /[\p{L}\p{M}\d),]$/u.test(text);
 }
 
+/** How a sentence breaks off that a name may continue: "on the first day of". */
+const BROKEN_OFF = /\s\p{Ll}+,?$/u;
+
 function goesOnIn(passage: Passage, next: Passage): boolean {
+  const isBrokenOff = BROKEN_OFF.test(passage.text) && isRunningText(passage.text);
   return (
     mayGoOn(passage) &&
-    /^\p{Ll}/u.test(next.text) &&
+    (/^\p{Ll}/u.test(next.text) || (isBrokenOff && !next.isHeading && isRunningText(next.text))) &&
     placeOf(next.target).page === placeOf(passage.target).page + 1
   );
 }

@@ -298,16 +298,19 @@ test("without tools it says that it can't look anything up", () => {
   expect(converse(["When is the rent due?"], []).answer).toContain("no way to search");
 });
 
-test("a sentence that goes on on the next page is quoted to its end", () => {
+test.each([
+  ["The tenant returns all keys of the flat and the", "garage within 3 days."],
+  ["The tenant returns the keys of the flat and of the garage on the first day of", "April 2027."],
+])("a sentence that goes on on the next page is quoted to its end: %s %s", (begun, rest) => {
   const line = (page: number, text: string) => `keys.pdf#page=${page}&block=b${page}\t${text}`;
-  const first = line(1, "It is cold. The tenant returns all keys of the flat and the");
-  const next = line(2, "garage within 3 days. The landlord counts them.");
+  const first = line(1, `It is cold. ${begun}`);
+  const next = line(2, `${rest} The landlord counts them.`);
   const { answer, used } = converse(["Who returns the keys?"], ALL_TOOLS, (name) =>
     name === "read" ? `keys.pdf, pages 1 to 2.\n${first}\n${next}` : `1 passage found.\n${first}`,
   );
   expect(used).toContain("read");
   expect(answer).toContain(
-    "“The tenant returns all keys of the flat and the …” [1](keys.pdf#page=1&block=b1)\n\n“garage within 3 days.” [2](keys.pdf#page=2&block=b2)",
+    `“${begun} …” [1](keys.pdf#page=1&block=b1)\n\n“${rest}” [2](keys.pdf#page=2&block=b2)`,
   );
 });
 
