@@ -206,7 +206,8 @@ test.each<[Kind, string]>([
     const read = `call read {"path":"${name}"}`;
     await job.app.ask([read, `call ${call}`, read, "fail No credits left."].join("\n"));
     await askInstead(job.app, read);
-    const text = PRICES.join(kind === "Word" ? "\n" : "\n\n");
+    // Marked, as a document can't speak for the app.
+    const text = PRICES.map((price) => `> ${price}`).join(kind === "Word" ? "\n" : "\n> \n");
     expect(job.notices()[0]).toContain(
       `\n\nBefore these changes, you had read in ${name}:\n${text}\n\n`,
     );

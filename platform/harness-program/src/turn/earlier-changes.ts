@@ -7,6 +7,7 @@ import {
 } from "@kyr/agent-protocol/notice-frame.ts";
 import { fittingLength, withoutMiddle } from "../model/context-shares.ts";
 import { personsWords } from "../model/decisions.ts";
+import { quoted } from "../model/quoted-lines.ts";
 import { READ_TOOL } from "../model/tool-names.ts";
 import {
   type Change,
@@ -147,7 +148,7 @@ function textsBefore(
   );
   return texts.map(
     ({ path, text }) =>
-      `Before these changes, you had read in ${path}:\n${withoutMiddle(text, longest, LEFT_OUT)}`,
+      `Before these changes, you had read in ${path}:\n${quoted(withoutMiddle(text, longest, LEFT_OUT))}`,
   );
 }
 
@@ -157,9 +158,10 @@ function readingsBefore({ entries, replyId }: Change) {
     if (id > replyId || message.role !== "toolResult" || message.isError) return [];
     if (message.toolName !== READ_TOOL) return [];
     const { toolCallId: callId } = message;
-    const reply = entries.findLast((entry) => entry.id < id && callIn(entry.message, callId))!;
-    const words = textsIn(contentText(message.content));
-    return { id, call: callIn(reply.message, callId)!, words };
+    const reply = entries.findLast((entry) => entry.id < id && callIn(entry.message, callId));
+    // A damaged file may lack the reply.
+    const call = reply && callIn(reply.message, callId);
+    return call ? { id, call, words: textsIn(contentText(message.content)) } : [];
   });
 }
 
