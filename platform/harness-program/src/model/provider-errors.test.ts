@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { readableError } from "./provider-errors.ts";
 
 const BROKEN = "The connection to the model's server broke off. Retry usually helps.";
+const SLOW = "The model's server took too long to answer. Retry usually helps.";
 const CHECK = "Check that it runs and that you are online, then retry.";
 
 const trouble = (words: string) =>
@@ -24,7 +25,7 @@ test.each([
   ],
   [
     '{"detail":"Unauthorized"}',
-    "The sign-in is no longer valid. Sign in to the provider again in the settings.",
+    "The sign-in is no longer valid. Sign in again in Model providers, under Settings › Advanced (click the version line under About five times to show it).",
   ],
   ["502: <html>", trouble("502")],
   ["503 overloaded", trouble("503 overloaded")],
@@ -38,7 +39,9 @@ test.each([
   ["Connection error.: read ECONNRESET", BROKEN],
   ["Stream ended without finish_reason", BROKEN],
   ["Anthropic stream ended before message_stop", BROKEN],
-  ["Request timed out.", "The model's server took too long to answer. Retry usually helps."],
+  ["WebSocket stream closed before response.completed", BROKEN],
+  ["Request timed out.", SLOW],
+  ["Codex SSE response headers timed out after 300000ms", SLOW],
   ["fetch failed", `The model's server can't be reached. ${CHECK}`],
   [
     "Connection error.: connect ECONNREFUSED 127.0.0.1:11434",

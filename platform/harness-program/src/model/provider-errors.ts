@@ -12,7 +12,7 @@ const HTTP_ERROR = /^(?:[^({]* API error \()?(\d{3})\)?:? (.*)$/s;
 const WORDS = new Map([
   [
     "Unauthorized",
-    "The sign-in is no longer valid. Sign in to the provider again in the settings.",
+    `The sign-in is no longer valid. Sign in again in Model providers, under ${ADVANCED_SETTINGS_PATH}.`,
   ],
   [
     "Unhandled stop reason: model_context_window_exceeded",
@@ -29,11 +29,11 @@ const NO_MODEL = /^model: (\S+)$/;
 /** How the model library and the runtime report trouble with the connection, before any other words. */
 const CONNECTION_TROUBLES: [pattern: RegExp, meaning: string][] = [
   [
-    /^terminated(?::|$)|^(?:[\w ]+ )?stream ended (?:without|before)|^websocket (?:closed|error)|other side closed|socket hang up|\b(?:ECONNRESET|EPIPE)\b/i,
+    /^terminated(?::|$)|^(?:[\w ]+ )?stream (?:ended|closed) (?:without|before)|^websocket (?:closed|error)|other side closed|socket hang up|\b(?:ECONNRESET|EPIPE)\b/i,
     "The connection to the model's server broke off. Retry usually helps.",
   ],
   [
-    /^request timed out|\bETIMEDOUT\b|\b(?:connect|headers|body) timeout error\b/i,
+    /^request timed out|\bheaders timed out\b|\bETIMEDOUT\b|\b(?:connect|headers|body) timeout error\b/i,
     "The model's server took too long to answer. Retry usually helps.",
   ],
 ];
