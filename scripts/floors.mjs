@@ -72,6 +72,7 @@ export const FLOORS = [
     ],
   ],
   ["platform/local-services", ["platform/pdf-text"]],
+  ["platform/pagewell-viewer", ["platform/pdf-text"]],
 ];
 
 /** General helpers with no knowledge of the app. Every folder may import them. */

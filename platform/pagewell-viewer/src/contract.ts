@@ -35,7 +35,7 @@ export interface OverlayItem {
 export interface TextSelection {
   startPageIndex: number;
   endPageIndex: number;
-  text: string;
+  getText(): Promise<string>;
 }
 
 export interface SelectedAnnotation {

@@ -320,6 +320,27 @@ test("a selection over many pages is copied with those that were never drawn", a
   expect((await copied()).match(/Section \d+/g)).toHaveLength(28);
 });
 
+test("a paragraph is copied and reported as one line, and a whole form with what was typed into it", async () => {
+  const viewer = await view(await alteredLease(addForm));
+  const { page } = viewer;
+  await page.context().grantPermissions(["clipboard-read"]);
+  const copied = () => viewer.run(() => navigator.clipboard.readText());
+  const lineAt = (text: string) => viewer.pdfPage(1).getByText(text);
+  await lineAt("The notice period").click({ position: { x: 0, y: 5 } });
+  const { width } = (await lineAt("endar").boundingBox())!;
+  await lineAt("endar").click({ position: { x: width - 1, y: 5 }, modifiers: ["Shift"] });
+  await page.keyboard.press("Control+c");
+  const whole = "The notice period is ninety days, counted from the end of the calendar month.";
+  await expect.poll(copied).toBe(whole);
+  expect(await viewer.run(({ instance }) => instance.getTextSelection()!.getText())).toBe(whole);
+
+  await viewer.pdfPage(1).locator("input[name=surname]").fill("Okafor");
+  await lineAt("The deposit").click();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+c");
+  await expect.poll(copied).toMatch(/^Section 1\n.+Okafor.+Section 3\n/s);
+});
+
 test.each([
   ["past the end of a line", 1],
   ["backwards past its start", -1],

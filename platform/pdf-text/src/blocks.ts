@@ -7,7 +7,7 @@ import { byDirection, type DrawnText, drawnTexts } from "./drawn-text.ts";
 import { type PageEntry, placesOf, withEntries } from "./entries.ts";
 import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { asStroke, paintedPaths } from "./painted-paths.ts";
-import { type Piece, piecesOf } from "./pieces.ts";
+import { type Line, type Piece, piecesOf } from "./pieces.ts";
 import { rowsOf, stacksOf } from "./rows.ts";
 import { withSpacesClosed } from "./spaces.ts";
 import { withStrikes } from "./struck-out.ts";
@@ -49,24 +49,38 @@ export async function pageBlocks(
 
 /** Arranges texts into blocks by their positions. The drawing order decides only what those leave open. */
 export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
-  const [main = [], ...turned] = byDirection(texts).map(piecesOf);
-  return [...blocksIn(main, turned.flat()), ...turned.flatMap((pieces) => blocksIn(pieces))];
-}
-
-/** The blocks of texts that run in one direction. `turned` are those that run in others. */
-function blocksIn(pieces: readonly Piece[], turned?: readonly Piece[]): TextBlock[] {
-  return regionsOf(pieces)
-    .flatMap((lines) => {
-      const rows = bandsOf(withRowsApart(withSpacesClosed(lines))).flatMap((band) =>
-        band.isRow ? [stacksOf(band.lines)] : rowsOf(cellsOf(band.lines)),
-      );
-      const tables = tableRows(rows, turned);
-      return rows.map((row, index) => blockOf(row.flat(), tables[index]));
-    })
+  return arranged(texts)
+    .map(blockOf)
     .filter(({ text }) => text);
 }
 
-function blockOf(pieces: readonly Piece[], row: TableRow | undefined): TextBlock {
+/** The pieces of a block in reading order. */
+export interface ArrangedBlock {
+  pieces: readonly Piece[];
+  /** Set if the block is a table's row. */
+  row: TableRow | undefined;
+  /** The lines of its column, or of all that is read from the top down with it. */
+  column: readonly Line[];
+}
+
+/** The blocks of texts before they are written out. */
+export function arranged(texts: readonly DrawnText[]): ArrangedBlock[] {
+  const [main = [], ...turned] = byDirection(texts).map(piecesOf);
+  return [...arrangedIn(main, turned.flat()), ...turned.flatMap((pieces) => arrangedIn(pieces))];
+}
+
+/** The blocks of texts that run in one direction. `turned` are those that run in others. */
+function arrangedIn(pieces: readonly Piece[], turned?: readonly Piece[]): ArrangedBlock[] {
+  return regionsOf(pieces).flatMap((lines) => {
+    const rows = bandsOf(withRowsApart(withSpacesClosed(lines))).flatMap((band) =>
+      band.isRow ? [stacksOf(band.lines)] : rowsOf(cellsOf(band.lines)),
+    );
+    const tables = tableRows(rows, turned);
+    return rows.map((row, index) => ({ pieces: row.flat(), row: tables[index], column: lines }));
+  });
+}
+
+function blockOf({ pieces, row }: ArrangedBlock): TextBlock {
   const text = textOfPieces(pieces);
   const shown = row ? rowText(row.cells) : shownText(pieces, text);
   return {

@@ -61,7 +61,7 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
   }
   const pieces = chains.map((runs) => {
     const text = textInReadingOrder(runs.map(({ text, left }) => ({ text, x: left })));
-    if (runs.some(isRightToLeft)) return merged(runs, text);
+    if (runs.some(isRightToLeft)) return { ...merged(runs, text), seen: seenFromRight(runs) };
     const parts = trimmed(runs);
     const piece = merged(parts, text);
     const isMarked = parts.some(({ isStruck, seen }) => isStruck || seen !== undefined);
@@ -71,6 +71,15 @@ export function piecesOf(texts: readonly DrawnText[]): Piece[] {
   for (const piece of pieces) if (piece.entry) piece.baseline = labelBaseline(piece, pieces);
   if (!isMostlyRightToLeft(pieces)) return pieces;
   return pieces.map(mirrored);
+}
+
+/** What a person sees of a line whose parts are read in another order than they were drawn in, if that is set. */
+function seenFromRight(runs: readonly Piece[]): string | undefined {
+  if (runs.every(({ seen }) => seen === undefined)) return undefined;
+  const shown = runs.map(({ text, left, seen }) => {
+    return { text: text.replace(text.trim(), (letters) => seen ?? letters), x: left };
+  });
+  return textInReadingOrder(shown).trim();
 }
 
 function mirrored({ parts, ...piece }: Piece): Piece {
@@ -101,6 +110,10 @@ function follows(before: Piece, run: Piece): boolean {
 function isCopy(a: Piece, b: Piece): boolean {
   const distance = Math.abs(a.left - b.left) + Math.abs(a.baseline - b.baseline);
   return distance < 0.1 * a.size && a.text.trim() === b.text.trim();
+}
+
+function isSeenCopy(a: Piece, b: Piece): boolean {
+  return a.seen === b.seen && isCopy(a, b);
 }
 
 function trimmed(runs: readonly Piece[]): Piece[] {
@@ -174,7 +187,7 @@ export function linesOfPieces(pieces: readonly Piece[]): Line[] {
   return lines.map((line) =>
     line
       .sort((a, b) => a.left - b.left)
-      .filter((piece, index) => index === 0 || !isCopy(line[index - 1]!, piece)),
+      .filter((piece, index) => index === 0 || !isSeenCopy(line[index - 1]!, piece)),
   );
 }
 

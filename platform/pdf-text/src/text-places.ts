@@ -51,7 +51,8 @@ export function cutAt(
     return {
       ...drawn,
       text: drawn.text.slice(from, to),
-      ...(sorted.length > 2 && { seen: undefined, objects: undefined }),
+      // Of a text that isn't seen, no part is.
+      ...(sorted.length > 2 && { seen: drawn.seen === "" ? "" : undefined, objects: undefined }),
       origin: [x + start * Math.cos(drawn.angle), y + start * Math.sin(drawn.angle)],
       length: edges[end]! - start,
       letterEnds: edges.slice(from + 1, to + 1).map((edge) => edge - start),

@@ -67,8 +67,9 @@ export function createInstance(
     getTextSelection() {
       const selection = view.textSelection();
       if (!selection) return null;
-      const { startPageIndex, endPageIndex, text } = selection;
-      return { startPageIndex, endPageIndex, getText: async () => text };
+      const { startPageIndex, endPageIndex } = selection;
+      const getText = () => fromFrame(unloaded, () => selection.getText());
+      return { startPageIndex, endPageIndex, getText };
     },
     getSelectedAnnotations() {
       const selected = view.selectedAnnotation();

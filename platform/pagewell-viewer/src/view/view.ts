@@ -12,7 +12,7 @@ import { Pages } from "./pages.ts";
 import { pdfOpener } from "./pdfjs.ts";
 import { PlaceKeeper } from "./place.ts";
 import { SearchBar } from "./search.ts";
-import { copyPagesOutOfSight, textSelection } from "./selection.ts";
+import { copyTextAsRead, textSelection } from "./selection.ts";
 import { installShortcuts } from "./shortcuts.ts";
 import { createSidebar } from "./sidebar.ts";
 import { createToolOptions } from "./tool-options.ts";
@@ -55,7 +55,7 @@ export async function openView({ document: buffer, emit }: ViewOptions): Promise
     throw loadFailure(cause);
   }
   installShortcuts(parts);
-  copyPagesOutOfSight(pages);
+  copyTextAsRead(pages, () => parts.edits.current);
   selectTextByMouse(pages);
   protection.follow(() => (document.body.dataset.access = protection.access));
   state.subscribe((next, previous) => {

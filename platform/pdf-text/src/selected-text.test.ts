@@ -1,0 +1,88 @@
+import { paragraph, type SampleLine, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import { expect, test } from "vitest";
+import type { Matrix } from "./geometry.ts";
+import { withPdf } from "./open-pdf.ts";
+import { joinSelected, readSelected } from "./selected-text.ts";
+
+/** What is copied of pages, from the first letter of one passage to the last of another. */
+async function copied(pages: readonly SampleLine[][], from?: string, to?: string) {
+  return withPdf(await samplePdf(pages), async (document) => {
+    const selected = [];
+    for (let number = 1; number <= pages.length; number++) {
+      const page = await document.getPage(number);
+      const content = await page.getTextContent({ includeMarkedContent: true });
+      const text = content.items.map((item) => ("str" in item ? item.str : "")).join("");
+      const start = from ? text.indexOf(from) : 0;
+      const end = to ? text.indexOf(to, start) + to.length : Infinity;
+      const toPage = page.getViewport({ scale: 1 }).transform as Matrix;
+      selected.push(readSelected(content, toPage, { start, end }));
+    }
+    return joinSelected(selected);
+  });
+}
+
+const at = (x: number, y: number, ...lines: string[]): SampleLine[] =>
+  lines.map((text, index) => ({ text, x, y: y + 14 * index }));
+
+const LEFT = [
+  "Answers depend on improv-",
+  "ing the retrieval, which is",
+  "well known. Even the well-",
+  "known models of Baden-",
+  "Baden need it, since a pas-",
+];
+const RIGHT = [
+  "sage that is out of place",
+  "misleads them. That holds",
+  "for short- and long-term",
+  "memory, and for whatever",
+  "the model has to look up.",
+];
+const COLUMNS = [...at(72, 100, ...LEFT), ...at(250, 100, ...RIGHT)];
+
+const ROWS = [
+  ["Year", "Rent", "Heating"],
+  ["2024", "900", "120"],
+  ["2025", "", "130"],
+  ["2026", "950", "140"],
+];
+const TABLE = ROWS.flatMap((row, y) =>
+  row.flatMap((text, x) => (text ? { text, x: 72 + 90 * x, y: 100 + 14 * y } : [])),
+);
+
+const BODY = "The tenant shall keep the rooms clean and shall tell the landlord of any damage";
+const LETTER = [
+  ...paragraph(100, "Anna Gruber", "Hellbrunner Street 34", "5020 Salzburg"),
+  ...paragraph(200, BODY, "as soon as it is noticed."),
+  ...paragraph(260, "Rough winds do shake the darling buds of May,", "And summer is too short."),
+];
+
+test.each<[string, SampleLine[], from: string, to: string, string]>([
+  ["a broken word", COLUMNS, "depend", "retrieval", "depend on improving the retrieval"],
+  ["a part of a broken word", COLUMNS, "prov", "ing", "proving"],
+  [
+    "a word of two, and a name",
+    COLUMNS,
+    "well-",
+    "Baden need",
+    "well-known models of Baden-Baden need",
+  ],
+  ["a sentence in two columns", COLUMNS, "since", "place", "since a passage that is out of place"],
+  ["words with a shared end", COLUMNS, "short", "memory", "short- and long-term memory"],
+  ["rows", TABLE, "2024", "140", "2024\t900\t120\n2025\t\t130\n2026\t950\t140"],
+  ["rows from the middle of one", TABLE, "900", "130", "\t900\t120\n2025\t\t130"],
+  ["cells", TABLE, "950", "140", "950\t140"],
+  ["an address", LETTER, "Anna", "Salzburg", "Anna Gruber\nHellbrunner Street 34\n5020 Salzburg"],
+  ["a paragraph", LETTER, "any damage", "soon as", "any damage as soon as"],
+  ["verses", LETTER, "buds", "And summer", "buds of May,\nAnd summer"],
+])("%s can be copied", async (_, page, from, to, text) => {
+  expect(await copied([page], from, to)).toBe(text);
+});
+
+test("a sentence goes on over the page", async () => {
+  const pages = [
+    paragraph(100, "This lease ends on the last day"),
+    paragraph(100, "of each year."),
+  ];
+  expect(await copied(pages)).toBe("This lease ends on the last day of each year.");
+});
