@@ -29,7 +29,9 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
       if (before && (isWhole || isSpaceBetween(before, piece, isRow, nearby))) {
         const next = areTouching(before, piece) ? piece : afterSpace(piece);
         for (const part of partsOf(next)) parts.push(part);
-        closed[closed.length - 1] = { ...merged([before, next], before.text + next.text), parts };
+        // A line may have a hundred thousand words, and its text is copied wherever it is looked at.
+        const text = before.text + next.text;
+        closed[closed.length - 1] = { ...merged([before, next], ""), text, parts };
       } else {
         closed.push(piece);
         parts = [...partsOf(piece)];
