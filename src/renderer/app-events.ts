@@ -10,12 +10,13 @@ import {
   removeCanvas,
 } from "./canvas/canvas-operations.ts";
 import { panelError } from "./canvas/canvas-store.ts";
+import { enterDocument } from "./canvas/document-keyboard.ts";
 import {
   noticeChatActivity,
   reportSelectedAgent,
   setChatPresentation,
 } from "./chat/chat-presentation.ts";
-import { handleCitationClick } from "./chat/citation-navigation.ts";
+import { followCitation } from "./chat/citation-navigation.ts";
 import { undoDelete } from "./jobs/job-deletion.ts";
 import { openPersonalFile } from "./jobs/job-start.ts";
 import { deselectAgent, openSettings } from "./jobs/navigation.ts";
@@ -50,7 +51,7 @@ export function routeAppEvents(changeAgents: (change: AgentsChange) => void): ()
     "inbox-updated": ({ items }) => inboxItems.set(items),
 
     "external-document-open-requested": ({ agentId, docPath, readOnly }) =>
-      openDocument(agentId, docPath, classifyDocument(docPath), { readOnly }),
+      void enterDocument(openDocument(agentId, docPath, classifyDocument(docPath), { readOnly })),
     "viewer-meter-refused": ({ message }) => panelError.set(message),
     "fs-changed": ({ agentId, change }) => {
       if (agentId === selectedAgentId.get()) fsGeneration.update((generation) => generation + 1);
@@ -75,7 +76,7 @@ function carryOut(action: AppAction): void {
       if (!action.applied) setChatPresentation(action.presentation);
       break;
     case "open-citation":
-      void handleCitationClick(action.target, action.docPath);
+      followCitation(action.target, action.docPath);
       break;
     case "open-personal-file":
       if (action.agentId === selectedAgentId.get()) void openPersonalFile();

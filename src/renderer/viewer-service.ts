@@ -13,7 +13,7 @@ import { type MountEngine, mountWithEngine } from "./viewer-engines.ts";
 /** What the main process calls on the global `__kyrViewerService`. */
 export type ViewerServiceApi = Pick<
   ViewerService,
-  "mount" | "takeIn" | "isSaved" | "unmount" | "carry" | "showCitation" | "currentPage"
+  "mount" | "takeIn" | "isSaved" | "unmount" | "carry" | "focus" | "showCitation" | "currentPage"
 >;
 
 /** The last mount request and how it went. */
@@ -137,6 +137,11 @@ class ViewerService {
       mounted.mountKey = mountKey;
       if (this.#newest) this.#newest.docPath = docPath;
     });
+  }
+
+  /** Focuses the document's text, where the viewer has a caret in it. */
+  focus(): void {
+    this.#mounted?.handle.focus?.();
   }
 
   /** Returns false when nothing is mounted. */

@@ -234,6 +234,24 @@ test("text that was typed onto the pages is found and marked, also when it is ne
   await expect.poll(() => match.count()).toBe(0);
 });
 
+test("the search says that it is still looking, until it has read every page", async () => {
+  const { page, frame } = await view(await leasePdf(400));
+  const status = frame.getByRole("search").locator("[role=status]");
+  await page.keyboard.press("Control+f");
+  await status.evaluate((element) => {
+    const seen: string[] = [];
+    Object.assign(element, { seen });
+    new MutationObserver(() => seen.push(element.textContent)).observe(element, {
+      childList: true,
+    });
+  });
+  await page.keyboard.type("section 399");
+  await expect.poll(() => status.textContent()).toBe("1 of 1");
+  const seen = await status.evaluate((element) => (element as unknown as { seen: string[] }).seen);
+  expect(seen).toContain("Searching…");
+  expect(seen).not.toContain("No matches");
+});
+
 test("the search finds words and numbers that are drawn from the right", async () => {
   const line = ["days", "30", "within"].map((text, index) => ({
     x: 300 - 45 * index,

@@ -57,6 +57,12 @@ export interface ShellPage extends ScriptTarget {
    * While a dialog or a menu is open, the page gets the keyboard when that closes.
    */
   focus(): void;
+  /**
+   * Gives the page the keyboard for something that the person has chosen, together with the keys that they have
+   * pressed since. Those are kept by the element of the window's own page that has the focus and the attribute
+   * `data-holds-keys`, whose value is another one for each choice. Only an Escape that comes first reaches it.
+   */
+  receiveKeyboard(options: KeyboardReceiver): Promise<void>;
   /** Whether this page has the window's keyboard, or gets it back from an open dialog or menu. */
   isFocused(): boolean;
   reload(): void;
@@ -68,6 +74,13 @@ export interface ShellPage extends ScriptTarget {
     event: Event,
     listener: (detail: PageEvents[Event]) => void,
   ): () => void;
+}
+
+export interface KeyboardReceiver {
+  /** The embedded frame that gets the keyboard: the n-th of the page's n-th, and so on. */
+  readonly frame?: readonly number[];
+  /** Focuses the element for which the keys are. Called once the page has the keyboard. */
+  focusElement(): Promise<unknown>;
 }
 
 export interface PageEvents {

@@ -183,6 +183,54 @@ test("the keyboard follows a view that is swapped or covered, back to its elemen
   expect(window.page.isFocused()).toBe(true);
 });
 
+async function addView(): Promise<EmbeddedView> {
+  const view = window.addView({ devTools: false }, "on-top");
+  view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  return view;
+}
+
+test("whoever has left a view by a click keeps the keyboard when the view is hidden", async () => {
+  const view = await addView();
+  view.page.focus();
+  await expect.poll(() => view.page.runScript("document.hasFocus()")).toBe(true);
+  const text = driver.page.frameLocator("iframe").first().locator("#text");
+  await text.click();
+  await driver.page.keyboard.press("End");
+  await expect.poll(() => window.page.isFocused()).toBe(true);
+  view.setVisible(false);
+  // What hides the view answers nothing; the next call comes after it.
+  await view.page.runScript("0");
+  await expect.poll(() => window.page.runScript("document.hasFocus()")).toBe(true);
+  await driver.page.keyboard.type(" remain");
+  expect(await text.inputValue()).toBe("some words remain");
+  await text.fill("some words");
+  view.page.close();
+});
+
+test("what is typed for a page that isn't ready comes there in its order, before what is typed later", async () => {
+  const view = await addView();
+  await window.page.runScript(`{
+    const waiting = Object.assign(document.createElement("div"), { id: "waiting", tabIndex: -1 });
+    document.body.append(waiting);
+    waiting.setAttribute("data-holds-keys", "1");
+    window.focus();
+    waiting.focus();
+  }`);
+  window.page.focus();
+  await expect.poll(() => window.page.runScript("document.activeElement.id")).toBe("waiting");
+  const { keyboard } = driver.page;
+  await keyboard.type("Wait, ");
+  const focusElement = () => view.page.runScript("field.focus()");
+  const words = "I am typing on and on while this goes on";
+  const typing = keyboard.type(words, { delay: 3 });
+  await view.page.receiveKeyboard({ focusElement });
+  await typing;
+  await expect.poll(() => view.page.runScript("field.value")).toBe(`Wait, ${words}`);
+  view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
 test("a folder picker takes a typed path without Enter, and shows files dimmed", async () => {
   const folder = temporaryFolder();
   for (const name of ["Other", "Typed"]) mkdirSync(join(folder, name));

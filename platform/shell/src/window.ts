@@ -98,6 +98,8 @@ export interface EmbeddedView {
   /** Closing this page removes the view from the window. */
   readonly page: ShellPage;
   setBounds(bounds: Rectangle): void;
+  /** Lets the window's page show through a part of the view, and take the clicks there. Null closes it. */
+  setOpening(opening: Rectangle | null): void;
   /**
    * The page of a hidden view keeps running, but gets no animation frames, and no new size until it
    * is shown again.

@@ -50,6 +50,8 @@ type ViewerMethods = Pick<
   | "setDocumentTabs"
   | "viewerPage"
   | "canvasKeyboard"
+  | "passKeyboard"
+  | "setViewerOpening"
   | "setViewerBounds"
   | "setViewerCovered"
   | "showViewerCitation"
@@ -199,8 +201,16 @@ export function createViewerMethods(
       ),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
     canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
+    async passKeyboard(slot) {
+      const page = services.mainWindow()?.page;
+      if (slot !== null) await viewerPool.slot(slot).receiveKeyboard();
+      else
+        await page?.receiveKeyboard({ focusElement: () => page.runScript("__kyrFocusDocument()") });
+    },
     setViewerBounds: async (slot, bounds) =>
       viewerPool.setBounds(slot, bounds && inWindowPixels(bounds, services.pageZoomFactor())),
+    setViewerOpening: async (opening) =>
+      viewerPool.setOpening(opening && inWindowPixels(opening, services.pageZoomFactor())),
     setViewerCovered: async (covered) => viewerPool.setCovered(covered),
     showViewerCitation: (target) => viewerPool.showCitation(target),
   };

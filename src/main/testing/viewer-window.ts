@@ -46,7 +46,13 @@ class RecordedView {
       this.visible = visible;
       this.focused &&= visible;
     };
-    this.view = { page, setVisible, setBounds() {}, setBackgroundColor() {} } as never;
+    this.view = {
+      page,
+      setVisible,
+      setBounds() {},
+      setOpening() {},
+      setBackgroundColor() {},
+    } as never;
   }
 
   crash(): void {

@@ -71,6 +71,10 @@ export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Pro
   await limited(call(page, "carry", embedJson(request)), label);
 }
 
+export function focusTextIn(page: ShellPage): Promise<unknown> {
+  return call(page, "focus");
+}
+
 /** Returns whether the page had a document to show the citation in. */
 export async function showCitationIn(page: ShellPage, target: CitationTarget): Promise<boolean> {
   return (await call(page, "showCitation", embedJson(target))) === true;

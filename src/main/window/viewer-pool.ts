@@ -23,6 +23,7 @@ export class ViewerPool {
   /** The slots that have a page in the window, in the order in which they got it. */
   readonly #attached = new Set<ViewerView>();
   #window: ShellWindow | null = null;
+  #opening: Rectangle | null = null;
   /** The keys of the documents that can come back, because they have had a tab. */
   #kept: ReadonlySet<string> = new Set();
 
@@ -67,6 +68,12 @@ export class ViewerPool {
     this.#attachOnDemand(index)?.setBounds(bounds ?? NO_AREA);
   }
 
+  /** In window pixels: a part of the window where its own page shows through all viewers. */
+  setOpening(opening: Rectangle | null): void {
+    this.#opening = opening;
+    for (const slot of this.#attached) slot.setOpening(opening);
+  }
+
   setCovered(covered: boolean): void {
     for (const slot of this.#attached) slot.setCovered(covered);
   }
@@ -105,6 +112,7 @@ export class ViewerPool {
    * page has crashed or was put aside get a fresh one when they are next used, and the first slot at once.
    */
   async reset(): Promise<void> {
+    this.#opening = null;
     const withoutPage = [...this.#attached].filter(({ needsPage }) => needsPage);
     for (const slot of withoutPage) {
       slot.dispose();
@@ -113,6 +121,7 @@ export class ViewerPool {
     if (withoutPage.length > 0) this.#attachOnDemand(0);
     const releases = [...this.#attached].map((slot) => {
       slot.setBounds(NO_AREA);
+      slot.setOpening(null);
       slot.setCovered(false);
       slot.keepOnly(new Set());
       return slot.release();
@@ -146,7 +155,10 @@ export class ViewerPool {
   #attachOnDemand(index: number): ViewerView | undefined {
     const slot = this.slot(index);
     if (!this.#window) return undefined;
-    if (!this.#attached.has(slot)) slot.attach(this.#window);
+    if (!this.#attached.has(slot)) {
+      slot.attach(this.#window);
+      slot.setOpening(this.#opening);
+    }
     this.#attached.add(slot);
     return slot;
   }

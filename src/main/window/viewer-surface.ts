@@ -25,6 +25,7 @@ export class ViewerSurface {
   /** The views that are mounting a document whose session is not paid yet. */
   readonly #unpaid = new Set<EmbeddedView>();
   #box: Rectangle | null = null;
+  #opening: Rectangle | null = null;
   #covered = false;
   #hadKeyboard = false;
 
@@ -67,6 +68,12 @@ export class ViewerSurface {
     if (this.#box) for (const view of this.#views) view.setBounds(rect);
     else this.#hadKeyboard = false;
     this.#applyVisibility();
+  }
+
+  /** Lets the window's page show through a part of every view. */
+  setOpening(opening: Rectangle | null): void {
+    this.#opening = opening;
+    for (const view of this.#views) view.setOpening(opening);
   }
 
   /** A view that has the keyboard when it is covered gets it back afterwards. */
@@ -120,6 +127,7 @@ export class ViewerSurface {
     this.#view = view;
     this.#hasMounted = true;
     if (this.#box) view.setBounds(this.#box);
+    view.setOpening(this.#opening);
     this.#applyVisibility();
     if (view === previous) return;
     previous?.page.close();
@@ -148,6 +156,7 @@ export class ViewerSurface {
     const view = this.#services.createView(this.#window, placement);
     // Until the page has its own background, white would flash in a dark window.
     view.setBackgroundColor("#00000000");
+    view.setOpening(this.#opening);
     view.page.on("crashed", () => {
       if (view !== this.#view) return;
       this.#hasMounted = true;

@@ -18,6 +18,7 @@ import { type ChargeServices, type Payment, ViewerCharges } from "./viewer-charg
 import {
   carryIn,
   crashIfHung,
+  focusTextIn,
   LOAD_TIMEOUT_MS,
   MOUNT_BUDGET_MS,
   type MountTerms,
@@ -125,6 +126,10 @@ export class ViewerView {
     this.#attached().setBounds(rect);
   }
 
+  setOpening(opening: Rectangle | null): void {
+    this.#attached().setOpening(opening);
+  }
+
   setCovered(covered: boolean): void {
     this.#attached().setCovered(covered);
   }
@@ -188,6 +193,14 @@ export class ViewerView {
   /** Notes why the document that was open here is not shown any more, until the next one is opened. */
   giveUp(reason: string): void {
     this.#failure = reason;
+  }
+
+  /** Gives the document the keyboard, and what the person has typed for it. */
+  async receiveKeyboard(): Promise<void> {
+    const { page } = this;
+    // A PDF's pages are in a frame of their own.
+    const frame = this.#shown?.request.viewerKind === "pdf" ? [0] : [];
+    await page?.receiveKeyboard({ frame, focusElement: () => focusTextIn(page) });
   }
 
   /** Returns whether a mounted document showed the target. */

@@ -149,7 +149,7 @@ async function followLink(agentId: string, page: CanvasPage, href: string): Prom
     const path = (file.exists && file.path) || linked;
     // The page may have followed the link by itself, while the person goes on clicking in it.
     const options = { readOnly, isWanted: isOnTop, onShown: guardPageUntilPressed };
-    openDocument(agentId, path, classifyDocument(path), options);
+    void openDocument(agentId, path, classifyDocument(path), options);
   } catch (error) {
     // The message quotes the link, which may be of any length.
     if (isOnTop()) panelError.set(describeError(error).slice(0, CANVAS_ERROR_MESSAGE_MAX_LENGTH));

@@ -35,14 +35,14 @@ interface OpenOptions {
 
 /**
  * Shows a document on a job's canvas and tells the agent, unless what would leave the screen keeps its
- * unsaved edits.
+ * unsaved edits. Resolves when that is decided.
  */
-export function openDocument(
+export async function openDocument(
   agentId: string,
   docPath: string,
   docKind: DocumentKind,
   { readOnly = false, onShown, isWanted = () => true }: OpenOptions = {},
-): void {
+): Promise<void> {
   deskFor.set(undefined);
   const open = () => {
     if (!isWanted()) return;
@@ -55,21 +55,21 @@ export function openDocument(
   };
   const request = { agentId, docPath };
   const displaces = openDocumentUnmountsADocument(canvases.get(), selectedAgentId.get(), request);
-  if (displaces) void withDirtyCheckThen(open);
+  if (displaces) await withDirtyCheckThen(open);
   else open();
 }
 
 /** Shows a document on the selected job's canvas. */
-export function openFile(path: string, kind: DocumentKind): void {
+export async function openFile(path: string, kind: DocumentKind): Promise<void> {
   const agentId = selectedAgentId.get();
-  if (agentId !== undefined) openDocument(agentId, path, kind);
+  if (agentId !== undefined) await openDocument(agentId, path, kind);
 }
 
 /** Closes a tab of the selected job. The canvas goes away with its last tab. */
 export function closeTab(tabId: string): void {
   const remove = (canvas: JobCanvas) =>
     hasTab(canvas, tabId) ? removeCanvasTab(canvas, tabId) : canvas;
-  if (selectedCanvas.get()?.activeTabId === tabId) withDirtyCheck(remove);
+  if (selectedCanvas.get()?.activeTabId === tabId) void withDirtyCheck(remove);
   else updateCanvas(selectedAgentId.get(), remove);
 }
 
@@ -83,14 +83,14 @@ export function closeActiveTab(): void {
 const chosenTab = createStore<string | undefined>(undefined);
 
 /** Brings a tab of the selected job to the top. */
-export function selectTab(tabId: string): void {
+export async function selectTab(tabId: string): Promise<void> {
   chosenTab.set(tabId);
   if (selectedCanvas.get()?.activeTabId === tabId) {
     retryFailedLoading();
     return;
   }
   // The agent may close the tab while the person is being asked.
-  withDirtyCheck((canvas) =>
+  await withDirtyCheck((canvas) =>
     chosenTab.get() === tabId && hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas,
   );
 }
@@ -110,7 +110,7 @@ export function selectVersion(version: number | undefined): void {
     void withDirtyCheckThen(() => void reloadInNewViewer());
     return;
   }
-  withDirtyCheck((canvas) =>
+  void withDirtyCheck((canvas) =>
     canvas.activeTabId === activeTabId ? withVersion(canvas, version) : canvas,
   );
 }
@@ -144,7 +144,7 @@ function hasTab({ tabs }: JobCanvas, tabId: string): boolean {
 }
 
 /** Updates the selected job's canvas, once its document may leave the screen. */
-function withDirtyCheck(update: (canvas: JobCanvas) => JobCanvas | null): void {
+function withDirtyCheck(update: (canvas: JobCanvas) => JobCanvas | null): Promise<unknown> {
   const agentId = selectedAgentId.get();
-  void withDirtyCheckThen(() => updateCanvas(agentId, update));
+  return withDirtyCheckThen(() => updateCanvas(agentId, update));
 }

@@ -11,6 +11,7 @@ import { handleCanvasMessage } from "./canvas-messages.ts";
 import { closeTab, collapseCanvas, selectTab, selectVersion } from "./canvas-operations.ts";
 import { panelError, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { paneSize } from "./context-announcer.ts";
+import { enterDocument } from "./document-keyboard.ts";
 import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
 import {
   diskConflict,
@@ -39,7 +40,7 @@ const OPERATIONS = {
   host: defaultViewerHost,
   onSelectTab(tabId: string) {
     deskFor.set(undefined);
-    selectTab(tabId);
+    void enterDocument(selectTab(tabId));
   },
   onCloseTab: closeTab,
   onCollapse: collapseCanvas,

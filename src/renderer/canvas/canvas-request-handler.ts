@@ -14,8 +14,9 @@ import {
 import { canvases, updateCanvas } from "./canvas-store.ts";
 import { announcedContext } from "./context-announcer.ts";
 import { withDirtyCheckThen, withEditsSavedThen } from "./dirty-check.ts";
+import { takeKeyboard } from "./document-keyboard.ts";
 import type { DirtyCheckOutcome } from "./on-screen.ts";
-import { isPersonAtWork, takeKeyboard, waitForPause } from "./person-pause.ts";
+import { isPersonAtWork, waitForPause } from "./person-pause.ts";
 
 const OPEN_DOCUMENT = "the open document";
 

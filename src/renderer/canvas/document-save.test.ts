@@ -230,10 +230,20 @@ test("the question is only about the document on screen, and closes when that is
   expect(diskConflict.get()).toBeUndefined();
 });
 
-test("a deleted file is announced once, and again only after it has been back", async () => {
+test("a deleted file is announced once, for as long as it is gone", async () => {
   const { changeOnDisk } = editing();
-  for (const disk of [null, null, revision(0), null]) await changeOnDisk(disk);
-  expect(toastTitles()).toEqual(Array(2).fill("The file behind this document is gone"));
+  const announced = ["The file behind this document is gone"];
+  const steps = [
+    [null, announced],
+    [null, announced],
+    [revision(0), []],
+    [null, announced],
+  ] as const;
+  for (const [disk, titles] of steps) {
+    await changeOnDisk(disk);
+    expect(toastTitles()).toEqual(titles);
+  }
+  expect(toasts.get()).toEqual([expect.objectContaining({ isLasting: true })]);
 });
 
 type Editing = ReturnType<typeof editing>;

@@ -1,6 +1,6 @@
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
-import { pushToast, reportAs } from "../shared/app-toasts.ts";
+import { dismissToast, pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { derive } from "../shared/store.ts";
 import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
@@ -178,11 +178,7 @@ export function dispatchDiskSync(
       cancelAutosave();
       break;
     case "announce-missing":
-      pushToast({
-        kind: "error",
-        title: "The file behind this document is gone",
-        body: `${document?.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
-      });
+      announceMissing(document);
       break;
     case "reload":
       if (document) takeInOrAsk(document).catch(reportAs("openDocumentBytes"));
@@ -198,6 +194,22 @@ export function dispatchDiskSync(
       );
       break;
   }
+}
+
+/** Says that the file is gone, for as long as it is and the document is on screen. */
+function announceMissing(document: MountedDocument | undefined): void {
+  const toast = pushToast({
+    kind: "error",
+    title: "The file behind this document is gone",
+    body: `${document?.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
+    isLasting: true,
+  });
+  const stop = onScreen.subscribe(() => {
+    const mount = onScreen.get();
+    if (mount?.document === document && mount?.diskSync.phase === "missing") return;
+    stop();
+    dismissToast(toast);
+  });
 }
 
 /** Gives up one document's edits. A canvas page is loaded anew as a whole, so others are settled first. */

@@ -9,9 +9,6 @@ import { isInConflict, onScreen } from "./on-screen.ts";
 const LONGEST_WAIT_MS = 7000;
 const LOOK_MS = 100;
 
-/** The id of the pane that shows the canvas. */
-export const CANVAS_PANE_ID = "canvas-pane";
-
 /** Whether the person is typing or pressing something on the job's canvas. */
 export async function isPersonAtWork(agentId: string): Promise<boolean> {
   // A dialog about a conflict has the keyboard.
@@ -29,13 +26,4 @@ export async function waitForPause(agentId: string): Promise<boolean> {
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
   }
   return true;
-}
-
-/**
- * Takes the keyboard from a viewer or a page that is about to go. It would otherwise return to the field
- * that had it before, such as the chat's, where Enter would send the rest of a sentence.
- */
-export async function takeKeyboard(): Promise<void> {
-  if (!(await desktop().canvasKeyboard()).hasFocus) return;
-  document.getElementById(CANVAS_PANE_ID)?.focus({ preventScroll: true });
 }

@@ -2,6 +2,7 @@ import { stopAll } from "../shared/store.ts";
 import { startPagePruning } from "./canvas-messages.ts";
 import { handleCanvasRequest } from "./canvas-request-handler.ts";
 import { startContextAnnouncer } from "./context-announcer.ts";
+import { startDocumentKeyboard } from "./document-keyboard.ts";
 import { startDocumentSave } from "./save-events.ts";
 import { startViewerMount } from "./viewer-mount.ts";
 
@@ -12,6 +13,7 @@ export function startCanvas(): () => void {
     startPagePruning(),
     startDocumentSave(),
     startViewerMount(),
+    startDocumentKeyboard(),
     kyrCanvasBridge.onRequest(handleCanvasRequest),
   );
 }

@@ -5,6 +5,7 @@ import {
   type ViewerKind,
 } from "@kyr/agent-protocol/documents.ts";
 import { waitForLayoutMotion } from "@kyr/agent-ui/chat/chat-overlay-slot.tsx";
+import type { FocusedCitation } from "@kyr/agent-ui/chat/markdown/citation-contexts.ts";
 import type { ConversationCitation } from "@kyr/agent-ui/chat/markdown/conversation-citations.ts";
 import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
 import type { CitationPassage, CitationTarget } from "@kyr/desktop-protocol/records.ts";
@@ -12,6 +13,7 @@ import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
 import { showsCurrent } from "../canvas/canvas.ts";
 import { expandCanvas, openDocument, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
+import { enterDocument } from "../canvas/document-keyboard.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import { showCitation, showCitationOnceLoaded } from "../canvas/viewer-mount.ts";
 import { deskNow } from "../desk/desk-activity.ts";
@@ -44,9 +46,7 @@ interface Navigation {
 let latestNavigation = 0;
 
 /** The citation that the selected job's chat scrolls to and marks. Each request has a new `requestId`. */
-export const focusedCitation = createStore<
-  (ConversationCitation & { requestId: number }) | undefined
->(undefined);
+export const focusedCitation = createStore<FocusedCitation | undefined>(undefined);
 
 const focusRequests = createStore(0);
 
@@ -58,6 +58,15 @@ interface NavigationOptions {
   unprompted?: boolean;
   /** For what opens by itself: it supersedes no click, and stops as soon as this is false. */
   isWanted?: () => boolean;
+}
+
+/** Shows a cited place that the person has chosen, and takes them into its document. */
+export function followCitation(
+  target: CitationPassage,
+  citedPath: string,
+  options?: Pick<NavigationOptions, "unprompted">,
+): void {
+  void enterDocument(handleCitationClick(target, citedPath, options));
 }
 
 /** Shows a cited place of the selected job: a folder on the desk, a document on the canvas. */
@@ -95,7 +104,7 @@ export async function handleCitationClick(
 /** Opens a citation that was chosen on the desk, and points it out in the chat. */
 export function openDeskCitation(citation: ConversationCitation): void {
   focusInChat(citation);
-  void handleCitationClick(targetOf(citation), citation.path);
+  followCitation(targetOf(citation), citation.path);
 }
 
 /** Opens a file of the desk, at its first citation if it has one. */
@@ -103,8 +112,8 @@ export function openDeskFile({ path, name }: DeskFile): void {
   const { passages, citations } = deskNow.get();
   const first = passages.get(path)?.[0] ?? citations.get(path)?.[0];
   deskFor.set(undefined);
-  if (first) void handleCitationClick(targetOf(first), path, { unprompted: true });
-  else openFile(path, classifyDocument(name));
+  if (first) followCitation(targetOf(first), path, { unprompted: true });
+  else void enterDocument(openFile(path, classifyDocument(name)));
 }
 
 /** Turns to one of the citations of the document on screen. */
@@ -118,7 +127,7 @@ export function showCitingReply(): void {
   const shown = citationsOnScreen.get();
   if (!shown) return;
   setChatPresentation("docked");
-  focusInChat(shown.citations[shown.activeIndex]!);
+  focusInChat(shown.citations[shown.activeIndex]!, true);
 }
 
 /** Opens a link of a document. One to a document that the app can show comes back as an event. */
@@ -149,7 +158,7 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
     panelError.set(undefined);
     explain();
   };
-  openDocument(agentId, docPath, docKind, { readOnly: navigation.readOnly, onShown });
+  await openDocument(agentId, docPath, docKind, { readOnly: navigation.readOnly, onShown });
 }
 
 /** Shows the place in the viewer of the document on top. Resolves to false if none has mounted yet. */
@@ -203,8 +212,8 @@ function revealDirectory(agentId: string, docPath: string): void {
   expandCanvas();
 }
 
-function focusInChat(citation: ConversationCitation): void {
+function focusInChat(citation: ConversationCitation, takesKeyboard = false): void {
   if (selectedAgentId.get() === undefined) return;
   focusRequests.update((count) => count + 1);
-  focusedCitation.set({ ...citation, requestId: focusRequests.get() });
+  focusedCitation.set({ ...citation, requestId: focusRequests.get(), takesKeyboard });
 }

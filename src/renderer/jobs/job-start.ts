@@ -48,7 +48,7 @@ export async function createJobFromComposer(
       if (docPath) carryPreview(previewPath);
       selectAgent(id, { alreadyLive: true });
     }
-    if (docPath) openDocument(id, docPath, classifyDocument(docPath));
+    if (docPath) void openDocument(id, docPath, classifyDocument(docPath));
     sendFirstMessage(id, firstMessage);
   } catch (error) {
     reportIpcError("createAgent", error);

@@ -14,8 +14,8 @@ import {
 import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
+import { CANVAS_PANE_ID, leaveToTab } from "../canvas/document-keyboard.ts";
 import { onScreen } from "../canvas/on-screen.ts";
-import { CANVAS_PANE_ID } from "../canvas/person-pause.ts";
 import {
   chatDocked,
   overlayKind,
@@ -82,7 +82,10 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
     <div
       id={CANVAS_PANE_ID}
       tabIndex={-1}
-      onKeyDown={showsDesk ? undefined : findInText}
+      onKeyDown={(event) => {
+        if (event.key === "Escape" && event.target === event.currentTarget) leaveToTab();
+        else if (!showsDesk) findInText(event);
+      }}
       data-testid="canvas-pane"
       inert={size === "none"}
       className={`motion-pane outline-none relative flex min-w-0 flex-1 flex-col border-l ${SIZE_CLASSES[size]} ${floating ? "border-transparent" : ""}`}
@@ -112,17 +115,13 @@ function findInText(event: KeyboardEvent): void {
   viewer.find();
 }
 
-/**
- * Focuses the pane's first element of a kind when the focus was lost with what the pane has shown, or is
- * still on the tab that was active.
- */
+/** Focuses the pane's first element of a kind when the focus was lost with what the pane has shown. */
 function adoptKeyboard(selector: string): () => void {
   function adopt(): void {
     const pane = document.getElementById(CANVAS_PANE_ID);
     const { activeElement, body } = document;
     const isLost = activeElement === body || activeElement?.checkVisibility() === false;
-    const isOnOtherTab = pane?.contains(activeElement) && activeElement?.matches('[role="tab"]');
-    if (isLost || isOnOtherTab) pane?.querySelector<HTMLElement>(selector)?.focus();
+    if (isLost) pane?.querySelector<HTMLElement>(selector)?.focus();
   }
   if (document.hasFocus()) adopt();
   // The view of a closed document gives the keyboard back a moment later.

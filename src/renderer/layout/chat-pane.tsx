@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, useEffect } from "react";
 import { chatDocked, chatPresentation } from "../chat/chat-presentation.ts";
-import { focusedCitation, handleCitationClick } from "../chat/citation-navigation.ts";
+import { focusedCitation, followCitation } from "../chat/citation-navigation.ts";
 import { unverifiedCitation } from "../chat/citation-records.ts";
 import { JobChat } from "../chat/job-chat.tsx";
 import type { JobChatHost } from "../chat/job-chat-actions.ts";
@@ -27,7 +27,7 @@ import { derive, useStore } from "../shared/store.ts";
 import { type HeaderSurroundings, JobHeading, PaneHeader } from "./pane-header.tsx";
 
 const CHAT_HOST: JobChatHost = {
-  openCitation: (target, docPath) => void handleCitationClick(target, docPath),
+  openCitation: followCitation,
   openMcpServers: () => openSettings("mcp-servers"),
   openModelProviders: () => openSettings("api-key"),
   reportError: reportIpcError,

@@ -18,10 +18,11 @@ const ACTIONS_WITH_DEDICATED_ERROR_UI: ReadonlySet<string> = new Set([
 /** The main window's toasts, the oldest first. */
 export const toasts = createStore<readonly ToastRecord[]>([]);
 
-/** Shows a toast above those that are there. */
-export function pushToast(toast: NewToast): void {
+/** Shows a toast above those that are there. Returns its id. */
+export function pushToast(toast: NewToast): string {
   const id = `${Date.now()}-${Math.random().toString(36).slice(2)}`;
   toasts.update((list) => [...list, { id, ...toast }]);
+  return id;
 }
 
 /** Removes the toast with this id. */

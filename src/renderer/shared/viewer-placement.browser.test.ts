@@ -4,15 +4,13 @@ import { setToastBox, setViewerBounds } from "./viewer-placement.ts";
 
 const VIEW = { x: 300, y: 100, width: 600, height: 500 };
 
-test.each([
-  ["beside it", new DOMRect(0, 500, 284, 84), VIEW],
-  ["over its bottom", new DOMRect(530, 500, 352, 84), { ...VIEW, height: 392 }],
-  ["over its top", new DOMRect(530, 60, 352, 132), { ...VIEW, y: 200, height: 400 }],
-])("a view keeps its larger part with toasts %s, and gets all back", (_, toasts, kept) => {
+test("a view stays where it is while toasts are shown, and is open only where they are", () => {
   const desktop = freshWindow();
   setViewerBounds(0, VIEW);
-  setToastBox(toasts);
-  expect(desktop.setViewerBounds).toHaveBeenLastCalledWith(0, kept);
+  setToastBox(new DOMRect(530, 500, 352, 84));
+  setToastBox(new DOMRect(530, 500, 352, 84));
   setToastBox(null);
-  expect(desktop.setViewerBounds).toHaveBeenLastCalledWith(0, VIEW);
+  expect(desktop.setViewerBounds.mock.calls).toEqual([[0, VIEW]]);
+  const opening = { x: 530, y: 500, width: 352, height: 84 };
+  expect(desktop.setViewerOpening.mock.calls).toEqual([[opening], [null]]);
 });

@@ -117,6 +117,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
         };
         return { ok: true, highlight: { remove } } as const;
       }),
+    focus: () => workbench.focusText(),
     getSelectionContent() {
       if (!isDestroyed) surface.readSelection();
       return selectedText(session.snapshot) || null;

@@ -56,6 +56,8 @@ export interface InkwrightEditor {
     style?: HighlightStyle,
   ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
   /** The selected text without what is marked as deleted, or `null`. */
+  /** Focuses the text. */
+  focus(): void;
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */
   finishComments(): Promise<void>;

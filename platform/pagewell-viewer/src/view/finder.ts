@@ -45,6 +45,10 @@ export class Finder extends PDFFindController {
   #typed = new Map<number, TypedPart>();
   /** The edits of typed text that the search knows. */
   #edits: Snapshot = new Map();
+  /** The pages that the search hasn't read yet. */
+  #unread = 0;
+  /** Called after each page that the search has read. */
+  onRead = (): void => {};
 
   override get pageMatches(): number[][] {
     return (super.pageMatches ?? []).map((starts: number[], pageIndex) => {
@@ -61,6 +65,11 @@ export class Finder extends PDFFindController {
     this.#document = document;
     this.#printed.clear();
     this.#startAfresh();
+  }
+
+  /** Whether there may be matches that aren't found yet. */
+  get isReading(): boolean {
+    return this.#unread > 0;
   }
 
   knows(edits: Snapshot): boolean {
@@ -96,6 +105,12 @@ export class Finder extends PDFFindController {
     const edits = this.#edits;
     const typed = new Map<number, TypedPart>();
     this.#typed = typed;
+    this.#unread = this.#document?.numPages ?? 0;
+    const noteRead = () => {
+      if (this.#typed !== typed) return;
+      this.#unread--;
+      this.onRead();
+    };
     const getTextContent = async (pageIndex: number, options: object) => {
       const page = await pageAt(this.#document!, pageIndex);
       const printed = this.#printed.getOrInsertComputed(pageIndex, () => readText(page, options));
@@ -104,7 +119,7 @@ export class Finder extends PDFFindController {
       return { items: [{ str: text, hasEOL: !text.endsWith("\n") }, ...runs] };
     };
     const getPage = async (number: number) => ({
-      getTextContent: (options: object) => getTextContent(number - 1, options),
+      getTextContent: (options: object) => getTextContent(number - 1, options).finally(noteRead),
     });
     // pdf.js's search uses nothing else of a document.
     super.setDocument((this.#document && { getPage }) as unknown as PDFDocumentProxy);

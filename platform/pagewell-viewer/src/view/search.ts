@@ -17,6 +17,7 @@ export class SearchBar {
   readonly #typedMarks: TypedMarks;
   readonly #currentEdits: () => Snapshot;
   readonly #query = element("input", { placeholder: "Find in document", ariaLabel: "Find" });
+  #progress: Progress = { matchesCount: { current: 0, total: 0 } };
   readonly #count = element("span", { className: "Ormskel-Hint", role: "status" });
   readonly element = element("div", {
     className: "Ormskel-Popover Ormskel-Search",
@@ -40,8 +41,12 @@ export class SearchBar {
     this.#query.addEventListener("keydown", (event) => {
       if (event.key === "Enter" && !event.isComposing) this.findAgain(event.shiftKey);
     });
+    pages.finder.onRead = () => this.#showProgress();
     for (const name of ["updatefindmatchescount", "updatefindcontrolstate"]) {
-      pages.events.on(name, (progress: Progress) => this.#showProgress(progress));
+      pages.events.on(name, (progress: Progress) => {
+        this.#progress = { ...this.#progress, ...progress };
+        this.#showProgress();
+      });
     }
   }
 
@@ -92,10 +97,15 @@ export class SearchBar {
     });
   }
 
-  #showProgress({ state, matchesCount: { current, total } }: Progress): void {
+  #showProgress(): void {
+    const { state, matchesCount } = this.#progress;
+    const { current, total } = matchesCount;
+    const isReading = this.#pages.finder.isReading;
     if (!this.#query.value) this.#count.textContent = "";
+    else if (total > 0 && current > 0)
+      this.#count.textContent = `${current} of ${total}${isReading ? " so far…" : ""}`;
+    else if (isReading) this.#count.textContent = "Searching…";
     else if (state === FindState.NOT_FOUND) this.#count.textContent = "No matches";
-    else if (total > 0 && current > 0) this.#count.textContent = `${current} of ${total}`;
   }
 }
 

@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol/types/protocol.js";
 import { EventHub } from "../event-hub.ts";
 import {
   type ConsoleMessage,
+  type KeyboardReceiver,
   type NavigationRequest,
   type PageEvents,
   type PageFrame,
@@ -42,6 +43,8 @@ export interface PageHolder {
   /** One of the page's frames has lost the keyboard, and with it the window's user activation. */
   onFrameDeactivated(page: BrowserPage): void;
   focusPage(page: BrowserPage): void;
+  /** See `ShellPage.receiveKeyboard`. */
+  passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void>;
   readonly focusedPage: BrowserPage;
   /** The person pressed a key combination of the application menu. */
   chooseAccelerator(keys: string): void;
@@ -155,6 +158,10 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   focus(): void {
     if (!this.#isDestroyed) this.#holder.focusPage(this);
+  }
+
+  async receiveKeyboard(receiver: KeyboardReceiver): Promise<void> {
+    if (!this.#isDestroyed) await this.#holder.passKeyboard(this, receiver);
   }
 
   isFocused(): boolean {
@@ -288,6 +295,12 @@ export class BrowserPage implements ShellPage, FrameRequests {
     const own = this.settings.runsForeignScripts ? undefined : this.#mainFrame?.session;
     for (const frame of this.#frames.inOrder())
       if (frame.session !== own && frame.origin === origin) frame.session.post("Page.crash");
+  }
+
+  /** Evaluates an expression in the bridge context of the frame at this path. */
+  async evaluateInFrame(path: readonly number[], expression: string): Promise<unknown> {
+    const [frame] = this.#frames.from(path);
+    return frame && evaluateInBridge(frame, expression);
   }
 
   /** Focuses the element that had the keyboard when the frame at this path lost it. */

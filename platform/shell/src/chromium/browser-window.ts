@@ -8,6 +8,8 @@ import {
   windowDocument,
 } from "../frame-page/window-document.ts";
 import type { ShellImage } from "../image.ts";
+import type { KeyboardReceiver } from "../page.ts";
+import type { HeldKey } from "../page-scripts/key-hold.ts";
 import type {
   EmbeddedView,
   LastWorkDecision,
@@ -21,7 +23,7 @@ import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { DocumentLink } from "./document-link.ts";
-import { pressEditKeys } from "./edit-keys.ts";
+import { pressEditKeys, pressHeldKeys } from "./edit-keys.ts";
 import { FocusTracker } from "./focus-tracker.ts";
 import { captureImage, resizeImage } from "./images.ts";
 import { interceptSystemClose, LastWork, objectToSystemClose } from "./last-work.ts";
@@ -156,6 +158,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         size = { width, height };
         updateSize();
       },
+      setOpening: (opening) => views.cutOut(id, opening),
       setVisible: (visible) => {
         views.show(id, visible);
         page.isHidden = !visible;
@@ -233,6 +236,34 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     if (page.isHidden) return;
     this.#focus.moveTo(page);
     this.parts.views.focus(page.id);
+  }
+
+  async passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
+    if (page.isHidden) return;
+    const { frame = [], focusElement } = receiver;
+    const keysFrom = async (from: BrowserPage, path: readonly number[], expression: string) =>
+      ((await from.evaluateInFrame(path, expression)) ?? []) as HeldKey[];
+    // The keyboard passes through the frames around it, and a key may come just then.
+    const around = frame.map((_, depth) => frame.slice(0, depth));
+    for (const path of [...around, frame]) await page.evaluateInFrame(path, "kyrHoldAllKeys()");
+    if (this.focusedPage !== page) {
+      this.parts.views.noteFocus(page.id, frame);
+      this.focusPage(page);
+    }
+    const session = await this.#document.session;
+    // The answer comes after the message that begins to restore the focus.
+    await session.send("Runtime.evaluate", { expression: "0" });
+    await this.#focusRestored;
+    const hasKeyboard = await page.evaluateInFrame(frame, "kyrHasKeyboard()");
+    let keys = await keysFrom(this.page, [], "kyrTakeKeys()");
+    for (const path of around) keys.push(...(await keysFrom(page, path, "kyrEndHold()")));
+    if (!hasKeyboard) return;
+    await focusElement();
+    do {
+      await page.evaluateInFrame(frame, `kyrLetPass(${JSON.stringify(keys)})`);
+      pressHeldKeys(session, keys);
+      keys = await keysFrom(page, frame, "kyrNextKeys()");
+    } while (keys.length > 0);
   }
 
   onFrameFocus(page: BrowserPage, session: DevToolsSession, hasFocus: boolean): void {

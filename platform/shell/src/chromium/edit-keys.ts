@@ -1,4 +1,5 @@
 import type { EditCommand } from "../application-menu.ts";
+import type { HeldKey } from "../page-scripts/key-hold.ts";
 import type { DevToolsSession } from "./devtools.ts";
 
 const EDIT_KEYS: Record<EditCommand, { key: string; code: string; shift?: true }> = {
@@ -17,4 +18,22 @@ export function pressEditKeys(session: DevToolsSession, command: EditCommand): v
   const event = { key, code, modifiers, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0) };
   session.post("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command], ...event });
   session.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+}
+
+/** Sends keys that were held to the focused frame, as the person has pressed them. */
+export function pressHeldKeys(session: DevToolsSession, keys: readonly HeldKey[]): void {
+  const [control, meta] = [2, 4];
+  for (const { key, code, keyCode, location, isRepeated, modifiers } of keys) {
+    const isCommand = (modifiers & (control | meta)) !== 0;
+    const character = key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
+    const text = isCommand ? undefined : character;
+    const event = { key, code, modifiers, location, windowsVirtualKeyCode: keyCode };
+    session.post("Input.dispatchKeyEvent", {
+      type: text ? "keyDown" : "rawKeyDown",
+      autoRepeat: isRepeated,
+      ...(text && { text }),
+      ...event,
+    });
+    session.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+  }
 }

@@ -114,7 +114,7 @@ export async function evaluateInBridge(frame: KnownFrame, expression: string): P
     const context = bridgeContext
       ? { uniqueContextId: bridgeContext.uniqueId }
       : { contextId: (await session.send("Page.createIsolatedWorld", world)).executionContextId };
-    const request = { expression, awaitPromise: true, ...context };
+    const request = { expression, awaitPromise: true, returnByValue: true, ...context };
     return (await session.send("Runtime.evaluate", request)).result.value;
   } catch {
     return undefined;

@@ -9,6 +9,7 @@ import { fetchTransfer } from "../page-scripts/fetch-transfer.ts";
 import { startFloodGuard } from "../page-scripts/flood-guard.ts";
 import { startFocusGuard } from "../page-scripts/focus-guard.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
+import { startKeyHold } from "../page-scripts/key-hold.ts";
 import { createMessageOrder } from "../page-scripts/message-order.ts";
 import { startPageWorld } from "../page-scripts/page-world.ts";
 import { callText } from "../page-scripts/script-text.ts";
@@ -61,6 +62,9 @@ const MESSAGES_PER_SECOND = 2000;
 
 const REOPENED_EVENT = "kyr-document-reopened";
 
+/** See `ShellPage.receiveKeyboard`. */
+const KEY_HOLD_ATTRIBUTE = "data-holds-keys";
+
 /** Sets up a target that waits for the debugger, and every document that it will show. */
 export function prepareTarget(
   session: DevToolsSession,
@@ -83,7 +87,8 @@ export function prepareTarget(
     kind === "window"
       ? ""
       : `${callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT, runsForeignScripts })};`;
-  scripts.push({ source: `${focusGuard}\n${guard}`, isBridge: true });
+  const keyHold = callText(startKeyHold, { attribute: KEY_HOLD_ATTRIBUTE });
+  scripts.push({ source: `${focusGuard}\n${keyHold};\n${guard}`, isBridge: true });
   if (kind !== "embedded") {
     const source = callText(startFloodGuard, {
       messagesPerSecond: MESSAGES_PER_SECOND,

@@ -11,6 +11,8 @@ export interface Views {
    */
   permit(id: number, allowed: { copying: boolean; focusing: boolean }): void;
   place(id: number, bounds: Rectangle): void;
+  /** Lets what lies below a page show through a part of the window; null closes it. */
+  cutOut(id: number, opening: Rectangle | null): void;
   show(id: number, visible: boolean): void;
   color(id: number, background: string): void;
   raise(id: number): void;
@@ -47,6 +49,8 @@ export function createViews(
   /** From the lowest to the highest. */
   let order: number[] = [];
   let lastFocused: HTMLIFrameElement | undefined;
+  const boxes = new Map<number, Rectangle>();
+  const openings = new Map<number, Rectangle>();
   /** Where the keyboard was last in each page. */
   const paths = new WeakMap<HTMLIFrameElement, readonly number[]>();
 
@@ -65,6 +69,25 @@ export function createViews(
     }
   }
 
+  /** Cuts a page's opening out of its box, in percent, because the page may be zoomed. */
+  function openUp(id: number): void {
+    const [box, opening] = [boxes.get(id), openings.get(id)];
+    const { style } = elementOf(id);
+    if (!box || !opening) {
+      style.clipPath = "";
+      return;
+    }
+    const [left, right] = [opening.x, opening.x + opening.width].map(
+      (x) => `${((x - box.x) / box.width) * 100}%`,
+    );
+    const [top, bottom] = [opening.y, opening.y + opening.height].map(
+      (y) => `${((y - box.y) / box.height) * 100}%`,
+    );
+    const outline = "0 0, 100% 0, 100% 100%, 0 100%, 0 0";
+    const hole = `${left} ${top}, ${right} ${top}, ${right} ${bottom}, ${left} ${bottom}, ${left} ${top}`;
+    style.clipPath = `polygon(evenodd, ${outline}, ${hole})`;
+  }
+
   function focused(): HTMLIFrameElement | undefined {
     const { activeElement } = document;
     if (!(activeElement instanceof HTMLIFrameElement)) return undefined;
@@ -76,7 +99,7 @@ export function createViews(
     if (!frame) return;
     lastFocused = frame;
     // Focusing the active element does nothing, even if a click has moved the keyboard elsewhere.
-    (document.activeElement as HTMLElement | null)?.blur();
+    if (document.activeElement === frame) frame.blur();
     frame.focus();
     const path = paths.get(frame) ?? [];
     // A page can't hand the keyboard on to an embedded frame: that would count as a theft by a script.
@@ -91,6 +114,8 @@ export function createViews(
   function leaveFocus(frame: HTMLIFrameElement): void {
     const own = frames.get(order[0]!);
     if (focused() === frame) giveFocus(own);
+    // After a click into another page, the browser would take the keyboard from that one, too.
+    else if (document.activeElement === frame) giveFocus(lastFocused);
     else if (lastFocused === frame) lastFocused = own;
   }
 
@@ -113,6 +138,8 @@ export function createViews(
       leaveFocus(frame);
       frame.remove();
       frames.delete(id);
+      boxes.delete(id);
+      openings.delete(id);
       order = order.filter((other) => other !== id);
     },
     permit(id, { copying, focusing }) {
@@ -122,10 +149,17 @@ export function createViews(
     },
     place(id, { x, y, width, height }) {
       const { style } = elementOf(id);
+      boxes.set(id, { x, y, width, height });
+      openUp(id);
       style.left = `${x}px`;
       style.top = `${y}px`;
       style.setProperty("--width", `${width}px`);
       style.setProperty("--height", `${height}px`);
+    },
+    cutOut(id, opening) {
+      if (opening) openings.set(id, opening);
+      else openings.delete(id);
+      openUp(id);
     },
     show(id, visible) {
       const frame = elementOf(id);

@@ -43,6 +43,12 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     // A script must not be able to choose from the menu.
     if (!event.isTrusted || event.isComposing) return;
     const chord = options.keyChord(event);
+    const isForApp = accelerators.has(chord) && !EDITING.test(chord);
+    if (!isForApp && globalThis.kyrHoldKey?.(event)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return;
+    }
     if (!accelerators.has(chord) && !isBrowserKey(chord)) return;
     event.preventDefault();
     event.stopImmediatePropagation();

@@ -6,7 +6,8 @@ import { Popover, PopoverContent, PopoverTrigger } from "@kyr/core/popover/popov
 import { DEFAULT_THINKING_LEVEL } from "@kyr/desktop-protocol/records.ts";
 import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { CheckmarkIcon } from "@kyr/icons/icons-12.tsx";
-import { useId } from "react";
+import { type KeyboardEvent, useId, useState } from "react";
+import { flushSync } from "react-dom";
 import { TOAST_CLEARANCE_ATTRIBUTE } from "../../toasts/toast-clearance.ts";
 import { cheapestGatewayRate, GATEWAY_PROVIDER, priceOf } from "./model-prices.ts";
 import { optionSurface, PickerChevron, ToolbarButton } from "./toolbar-button.tsx";
@@ -20,6 +21,8 @@ export interface ModelPickerProps {
   /** Called whenever a model or level is chosen, even the current one. */
   readonly onChange: (modelId: string, thinkingLevel: string) => void;
   readonly disabled?: boolean;
+  /** Called for a letter that is typed after a choice: it is to go where this moves the focus. */
+  readonly onType?: () => void;
 }
 
 const PROVIDER_LABEL = new Map([
@@ -37,13 +40,36 @@ const GATEWAY_TAG = new Map([
 
 const CAPTION = "font-medium text-[11px] text-muted-foreground";
 
-/** Names the model in use, and opens a popover that stays open while model and effort are chosen. */
-export function ModelPicker(props: ModelPickerProps) {
-  const { options, modelId, thinkingLevel, onChange, disabled = false } = props;
+/**
+ * Names the model in use, and opens a popover that stays open while model and effort are chosen. Whoever
+ * writes on after that has left it.
+ */
+export function ModelPicker({ onChange: report, onType, ...props }: ModelPickerProps) {
+  const { options, modelId, thinkingLevel, disabled = false } = props;
+  const [isOpen, setOpen] = useState(false);
+  const [hasChosen, setChosen] = useState(false);
+  const onChange: ModelPickerProps["onChange"] = (...choice) => {
+    setChosen(true);
+    report(...choice);
+  };
+  function writeOn(event: KeyboardEvent): void {
+    const isLetter = /^[^ ]$/u.test(event.key) && !event.ctrlKey && !event.metaKey && !event.altKey;
+    if (!isLetter || !hasChosen || !onType) return;
+    event.stopPropagation();
+    flushSync(() => setOpen(false));
+    onType();
+  }
   const current = options.find(({ id }) => id === modelId);
   const label = triggerLabel(current, thinkingLevel);
   return (
-    <Popover type="dialog">
+    <Popover
+      type="dialog"
+      isOpen={isOpen}
+      onOpenChange={(opens) => {
+        setChosen(false);
+        setOpen(opens);
+      }}
+    >
       <PopoverTrigger>
         <ToolbarButton
           aria-label={current ? `Model: ${label}. Choose a model.` : "Choose a model"}
@@ -55,7 +81,7 @@ export function ModelPicker(props: ModelPickerProps) {
       </PopoverTrigger>
       <PopoverContent placement="top end" offset={4} contentContainerClassName="rounded-lg">
         <Dialog size="content" aria-label="Model and reasoning effort" className="w-72 rounded-lg">
-          <div {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }}>
+          <div {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }} onKeyDownCapture={writeOn}>
             {current && (
               <EffortSection
                 option={current}
@@ -63,7 +89,7 @@ export function ModelPicker(props: ModelPickerProps) {
                 onChange={(level) => onChange(current.id, level)}
               />
             )}
-            <ModelList {...props} />
+            <ModelList {...props} onChange={onChange} />
           </div>
         </Dialog>
       </PopoverContent>

@@ -224,3 +224,17 @@ test("going back to the sandbox needs no confirmation", async () => {
   await expect.element(button("Choose access mode")).toHaveFocus();
   expect(onChange.mock.calls).toEqual([["sandboxed"]]);
 });
+
+test("what is written after a model was chosen goes into the message", async () => {
+  const onMessageChange = vi.fn();
+  const model = { options: MODELS, modelId: "dear", onChange: vi.fn() };
+  await renderScreen(composer({ model, onMessageChange }));
+  await button("Model: dear · medium. Choose a model.").click();
+  await page.getByRole("option").last().click();
+  await expect.element(page.getByRole("dialog")).toBeVisible();
+  await userEvent.keyboard("W");
+  expect(onMessageChange.mock.calls).toEqual([["W"]]);
+  await expect.element(field).toHaveFocus();
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  await expect.element(field).toHaveFocus();
+});

@@ -109,7 +109,9 @@ export function PromptComposer(props: PromptComposerProps) {
           />
           {access && <AccessModePicker {...access} />}
           <div className="flex min-w-0 flex-1 basis-36 items-center justify-end gap-1.5">
-            {model && model.options.length > 0 && <ModelPicker {...model} />}
+            {model && model.options.length > 0 && (
+              <ModelPicker {...model} onType={() => fieldRef.current?.focus()} />
+            )}
             {/* Each action has a button of its own, so that a press on one never ends on the other. */}
             <ComposerButton key={props.action.kind} {...props.action} />
           </div>

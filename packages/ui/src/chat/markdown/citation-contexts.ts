@@ -13,7 +13,11 @@ export type LinkHandler = (target: string) => unknown;
 export type CitationSourceLabel = (docPath: string, passage: string) => string | undefined;
 
 /** A citation to bring into view. `requestId` grows with every request, also for the same one. */
-export type FocusedCitation = ConversationCitation & { readonly requestId: number };
+export type FocusedCitation = ConversationCitation & {
+  readonly requestId: number;
+  /** The person has turned from the document to the chat. */
+  readonly takesKeyboard?: boolean;
+};
 
 /** A focused citation with the part that holds it, if that is in the transcript. */
 export type CitationFocus = FocusedCitation & { readonly part?: ChatPart };

@@ -174,13 +174,14 @@ interface CitationOutlineProps {
 export function CitationOutline({ offset, children }: CitationOutlineProps) {
   const focus = useContext(PartCitationFocusContext);
   const requestId = focus && focus.offset === offset ? focus.requestId : undefined;
+  const takesKeyboard = focus?.takesKeyboard;
   const isActive = requestId !== undefined;
   const ref = useRef<HTMLSpanElement>(null);
   useEffect(() => {
     if (requestId === undefined) return;
     ref.current?.scrollIntoView({ block: "center", behavior: "smooth" });
-    ref.current?.focus({ preventScroll: true });
-  }, [requestId]);
+    if (takesKeyboard) ref.current?.focus({ preventScroll: true });
+  }, [requestId, takesKeyboard]);
   return (
     <span
       ref={ref}

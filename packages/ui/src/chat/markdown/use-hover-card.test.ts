@@ -10,3 +10,15 @@ test.each([
   const mark = { left, width: 20, top, bottom: top + 16 };
   expect(cardPosition(mark, { innerWidth, innerHeight })).toEqual(placement);
 });
+
+test("a card goes above what it would hide, if it fits there", () => {
+  const viewport = { innerWidth: 1000, innerHeight: 800 };
+  const isAbove = (top: number, hides: boolean) =>
+    "bottom" in
+    cardPosition({ left: 100, width: 20, top, bottom: top + 16 }, viewport, () => hides);
+  expect([isAbove(300, false), isAbove(300, true), isAbove(100, true)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});

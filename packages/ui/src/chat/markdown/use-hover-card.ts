@@ -25,21 +25,36 @@ export interface CardPlacement {
   readonly maxHeight: number;
 }
 
-/** Centres a card under its anchor, or above it when there is little room below and more above. */
+/**
+ * Centres a card under its anchor. It goes above when there is little room below and more above, and when it
+ * would hide something below, as `hidesSomething` tells, and fits above.
+ */
 export function cardPosition(
   anchor: Pick<DOMRect, "left" | "width" | "top" | "bottom">,
   viewport: Pick<Window, "innerWidth" | "innerHeight"> = window,
+  hidesSomething: (below: CardPlacement) => boolean = () => false,
 ): CardPlacement {
   const { innerWidth, innerHeight } = viewport;
   const width = Math.min(CARD_WIDTH_PX, innerWidth - 2 * CARD_GAP_PX);
   const centred = anchor.left + (anchor.width - width) / 2;
   const left = Math.min(Math.max(centred, CARD_GAP_PX), innerWidth - width - CARD_GAP_PX);
   const spaceBelow = innerHeight - anchor.bottom;
-  if (spaceBelow < CARD_MIN_HEIGHT_PX && anchor.top > spaceBelow) {
-    const bottom = innerHeight - anchor.top + CARD_GAP_PX;
-    return { left, width, bottom, maxHeight: anchor.top - 2 * CARD_GAP_PX };
-  }
-  return { left, width, top: anchor.bottom + CARD_GAP_PX, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
+  const top = anchor.bottom + CARD_GAP_PX;
+  const below = { left, width, top, maxHeight: spaceBelow - 2 * CARD_GAP_PX };
+  const isCramped = spaceBelow < CARD_MIN_HEIGHT_PX && anchor.top > spaceBelow;
+  if (!isCramped && !(anchor.top >= CARD_MIN_HEIGHT_PX && hidesSomething(below))) return below;
+  const bottom = innerHeight - anchor.top + CARD_GAP_PX;
+  return { left, width, bottom, maxHeight: anchor.top - 2 * CARD_GAP_PX };
+}
+
+/** Whether another mark is where a card of some height would lie: the next one that somebody clicks. */
+function coversMark(anchor: Element, { left, width, top = 0 }: CardPlacement): boolean {
+  const marks = anchor.closest("[data-chat-window]")?.querySelectorAll("[data-citation-grounding]");
+  return [...(marks ?? [])].some((mark) => {
+    const box = mark.getBoundingClientRect();
+    const isBeside = box.right < left || box.left > left + width;
+    return !isBeside && box.bottom > top && box.top < top + CARD_MIN_HEIGHT_PX;
+  });
 }
 
 /**
@@ -88,9 +103,12 @@ function createHoverCard(place: (placement: CardPlacement | undefined) => void) 
   function open() {
     cancelTimer();
     isOpen = true;
+    const anchor = anchorElement;
     place(
-      anchorElement &&
-        cardPosition(anchorElement.getBoundingClientRect(), roomAround(anchorElement)),
+      anchor &&
+        cardPosition(anchor.getBoundingClientRect(), roomAround(anchor), (below) =>
+          coversMark(anchor, below),
+        ),
     );
   }
 

@@ -142,6 +142,7 @@ function handleOf(
     }),
     sampleAttention: () =>
       Promise.try(() => sampleInkwrightAttention(editor, editor.getEditorMode())).catch(() => null),
+    focus: () => editor.focus(),
     showCitation: citations.show,
     destroy: () => installed.dispose(),
   };

@@ -109,6 +109,8 @@ export interface InkwrightEditor {
     location: DocumentLocation,
     style?: { color: string; opacity: number },
   ): Promise<{ ok: true; highlight: VisualHighlight } | Refusal>;
+  /** Focuses the text. */
+  focus(): void;
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */
   finishComments(): Promise<void>;

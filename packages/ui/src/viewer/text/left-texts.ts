@@ -6,6 +6,9 @@ const MOST_CHARACTERS = 10_000_000;
 /** What the last editor of each document has left, the latest one last. */
 const leftTexts = new Map<string, LeftEditor>();
 
+/** The documents that the person reads rendered. */
+const renderedTexts = new Set<string>();
+
 /** The documents that can come back; all until that is known. */
 let kept: ReadonlySet<string> | undefined;
 
@@ -13,11 +16,25 @@ let kept: ReadonlySet<string> | undefined;
 export function forgetOtherTexts(documentKeys: ReadonlySet<string>): void {
   kept = documentKeys;
   for (const key of leftTexts.keys()) if (!documentKeys.has(key)) leftTexts.delete(key);
+  for (const key of renderedTexts) if (!documentKeys.has(key)) renderedTexts.delete(key);
 }
 
 /** Forgets all texts, for another person. */
 export function forgetTexts(): void {
   leftTexts.clear();
+  renderedTexts.clear();
+}
+
+/** Whether the person has chosen to read this document rendered. */
+export function isReadRendered(documentKey: string | undefined): boolean {
+  return documentKey !== undefined && renderedTexts.has(documentKey);
+}
+
+/** Notes how the person reads this document, for when it comes back. */
+export function noteReading(documentKey: string | undefined, isRendered: boolean): void {
+  if (documentKey === undefined) return;
+  if (isRendered) renderedTexts.add(documentKey);
+  else renderedTexts.delete(documentKey);
 }
 
 /** What the last editor of this document has left. It stays, as its successor may leave before it has loaded. */

@@ -58,6 +58,7 @@ export interface SourceEditorHandle {
   cursor(): CursorPosition;
   /** Puts the caret at the start of a line, or of the last one there is, and centres it. */
   moveCaret(line: number): void;
+  focus(): void;
   /** Opens the bar that finds words. */
   find(): void;
   /** The person's edits since the mount. */
@@ -189,6 +190,7 @@ export function mountSourceEditor(
         effects: EditorView.scrollIntoView(from, { y: "center" }),
       });
     },
+    focus: () => view.focus(),
     find: () => openFindBar(view),
     changeCount: () => edits,
     showLines({ start, end }) {

@@ -527,3 +527,22 @@ test("the clauses of a long contract keep their numbers, and what stands in them
   expect(misnumbered).toEqual([]);
   expect(rendered.element().querySelector("pre")).toBeNull();
 });
+
+test("a text that was read rendered comes back so, until its source is chosen again", async () => {
+  const visit = () => show("a.md", async () => utf8("# Owls"), false, undefined, "job b.md");
+  const heading = page.getByRole("heading", { name: "Owls" });
+  const choose = (mode: string) => page.getByRole("button", { name: mode }).click();
+  const first = await visit();
+  await first.ready;
+  expect(heading.query()).toBeNull();
+  await choose("Rendered");
+  await first.unmount();
+  const second = await visit();
+  await expect.element(heading).toBeVisible();
+  (await second.ready).focus!();
+  await expect.element(page.getByRole("region", { name: "a.md, rendered" })).toHaveFocus();
+  await choose("Source");
+  await second.unmount();
+  await (await visit()).ready;
+  expect(heading.query()).toBeNull();
+});

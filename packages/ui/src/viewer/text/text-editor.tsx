@@ -11,7 +11,7 @@ import {
 } from "react";
 import { DocumentLoadFailure, type LoadFailure } from "../shared/document-load-failure.tsx";
 import type { ViewerHandle } from "../shared/viewer-handle.ts";
-import { leaveText, leftText } from "./left-texts.ts";
+import { isReadRendered, leaveText, leftText, noteReading } from "./left-texts.ts";
 import type { SourceEditorHandle, SourceEditorOptions } from "./source-editor.ts";
 import {
   type LoadedBytes,
@@ -68,8 +68,10 @@ function TextView(props: TextEditorProps) {
       {renderPreview && (
         <ViewModeSwitch
           isRendered={isRendered}
-          onRendered={() => setPreviewText(ready?.editor.getText() ?? "")}
-          onSource={() => setPreviewText(null)}
+          onChoose={(isChosen) => {
+            noteReading(props.documentKey, isChosen);
+            setPreviewText(isChosen ? (ready?.editor.getText() ?? "") : null);
+          }}
         />
       )}
       {ready && <FileNotices facts={ready.facts} />}
@@ -116,7 +118,9 @@ function useTextSession(
   statusBar: RefObject<StatusBarHandle | null>,
 ) {
   const [state, setState] = useState<LoadState>({ phase: "loading" });
-  const [previewText, setPreviewText] = useState<string | null>(null);
+  const [previewText, setPreviewText] = useState(() =>
+    props.renderPreview && isReadRendered(props.documentKey) ? "" : null,
+  );
   const latest = useEffectEvent(() => ({ ...props, isRendered: previewText !== null }));
 
   // A layout effect, because the scroll position is lost once the editor has left the page.
@@ -138,6 +142,7 @@ function useTextSession(
         loadBytes: (purpose) => latest().loadBytes(purpose),
         isRendered: () => latest().isRendered,
         showSource: () => setPreviewText(null),
+        focusRendered: () => element.parentElement?.querySelector("section")?.focus(),
         onCursorChange: (cursor) => statusBar.current?.moveCursor(cursor),
         onEdited() {
           statusBar.current?.textChanged();
@@ -183,14 +188,13 @@ function useRefreshWhenShown(
 
 interface ViewModeSwitchProps {
   readonly isRendered: boolean;
-  readonly onRendered: () => void;
-  readonly onSource: () => void;
+  readonly onChoose: (isRendered: boolean) => void;
 }
 
-function ViewModeSwitch({ isRendered, onRendered, onSource }: ViewModeSwitchProps) {
+function ViewModeSwitch({ isRendered, onChoose }: ViewModeSwitchProps) {
   const modes = [
-    { label: "Rendered", isPressed: isRendered, onClick: onRendered },
-    { label: "Source", isPressed: !isRendered, onClick: onSource },
+    { label: "Rendered", isPressed: isRendered, onClick: () => onChoose(true) },
+    { label: "Source", isPressed: !isRendered, onClick: () => onChoose(false) },
   ];
   return (
     <div className="flex shrink-0 border-b px-3 py-1.5">

@@ -59,6 +59,7 @@ interface TextSessionOptions extends Pick<SourceEditorOptions, "readOnly" | "lan
   /** Whether the rendered view shows in place of the source. */
   readonly isRendered: () => boolean;
   readonly showSource: () => void;
+  readonly focusRendered: () => void;
   readonly onEdited: () => void;
   readonly onCursorChange: (cursor: CursorPosition) => void;
   /** The editor now holds a newer text from disk. */
@@ -174,6 +175,7 @@ function createHandle(
     },
     caretLine: () => editor.cursor().line,
     moveCaret: editor.moveCaret,
+    focus: () => (options.isRendered() ? options.focusRendered() : editor.focus()),
     find() {
       // What is hidden can't take the keyboard.
       flushSync(options.showSource);

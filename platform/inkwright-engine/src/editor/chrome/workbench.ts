@@ -41,7 +41,7 @@ export class Workbench {
   readonly #root: ShadowRoot;
   readonly #dom = create("div", { class: "editor" });
   readonly #desk = new Desk(() => this.#schedule());
-  readonly #popups = new Popups(this.#dom, () => this.#focusText());
+  readonly #popups = new Popups(this.#dom, () => this.focusText());
   readonly #margin: Margin;
   readonly #find: FindBar;
   readonly #sizes = new ResizeObserver(() => this.#schedule());
@@ -57,9 +57,9 @@ export class Workbench {
     const attempt = (work: () => unknown) => this.#popups.attempt(work);
     this.surface = new Surface(this.#desk.sheets, session, createProjector(colorsIn), attempt);
     this.catalogue = new Catalogue(context);
-    this.toolbar = new Toolbar(this.catalogue, this.#popups, () => this.#focusText());
+    this.toolbar = new Toolbar(this.catalogue, this.#popups, () => this.focusText());
     const colorOf = (author: string | null) => colorsIn(session.snapshot.state).get(author);
-    const focusText = () => this.#focusText();
+    const focusText = () => this.focusText();
     this.#margin = new Margin({ ...context, colorOf, attempt, focusText }, this.surface, () =>
       this.#schedule(),
     );
@@ -76,6 +76,13 @@ export class Workbench {
   /** Scrolls a place into view. */
   reveal(point: Point): void {
     this.#desk.reveal(this.surface, point);
+  }
+
+  focusText(): void {
+    const { view } = this.surface;
+    if (!view.editable) view.dom.focus({ preventScroll: true });
+    view.focus();
+    this.surface.refresh();
   }
 
   /** Sends every comment that was typed, but not sent yet. */
@@ -195,13 +202,6 @@ export class Workbench {
     const screen = this.#desk.dom.getBoundingClientRect();
     const { x, y, height } = this.surface.rectAt(this.#session.snapshot.selection.head);
     return new DOMRect(x, Math.max(screen.top, Math.min(y, screen.bottom - height)), 0, height);
-  }
-
-  #focusText(): void {
-    const { view } = this.surface;
-    if (!view.editable) view.dom.focus({ preventScroll: true });
-    view.focus();
-    this.surface.refresh();
   }
 
   #heldSelection(): Marking[] {

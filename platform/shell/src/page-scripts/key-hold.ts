@@ -1,0 +1,132 @@
+/** A key as the person has pressed it. */
+export interface HeldKey {
+  readonly key: string;
+  readonly code: string;
+  readonly keyCode: number;
+  readonly location: number;
+  readonly isRepeated: boolean;
+  /** 1 for Alt, 2 for Control, 4 for Meta and 8 for Shift, added up. */
+  readonly modifiers: number;
+}
+
+declare global {
+  /** Keeps a pressed key, if the frame holds keys. Returns whether it has done so. */
+  var kyrHoldKey: (event: KeyboardEvent) => boolean;
+  /** Hands out what the element with the attribute has kept, and ends that. */
+  var kyrTakeKeys: () => Promise<HeldKey[]>;
+  /** Holds every key in this frame until `kyrNextKeys` finds none. */
+  var kyrHoldAllKeys: () => void;
+  /** Ends that, and hands out what was held. */
+  var kyrEndHold: () => Promise<HeldKey[]>;
+  /** Waits a moment for the keyboard. Resolves to false if something else has it. */
+  var kyrHasKeyboard: () => Promise<boolean>;
+  /** Lets these keys pass, which are about to be pressed once more. */
+  var kyrLetPass: (keys: readonly HeldKey[]) => void;
+  /** Waits until those keys have passed. Returns the ones that were held since, and with none ends the hold. */
+  var kyrNextKeys: () => Promise<HeldKey[]>;
+}
+
+/**
+ * Keeps the keys that somebody presses before the page that they are meant for can take them. They are
+ * pressed there again, in their order, ahead of those that are pressed meanwhile.
+ *
+ * Injected as source text: it must not refer to anything outside itself.
+ */
+export function startKeyHold({ attribute }: { attribute: string }): void {
+  /** A frame whose keys don't come, or whose main process is stuck, must not stay deaf. */
+  const LONGEST_HOLD_MS = 3000;
+  const MODIFIERS =
+    /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
+  /** What was pressed on the element with the attribute, and the attribute's value then. */
+  let kept: { token: string | null; keys: HeldKey[] } = { token: null, keys: [] };
+  let heldInFrame: HeldKey[] = [];
+  let passing: string[] = [];
+  let holdsAll = false;
+  let holdEnd = 0;
+
+  const nameOf = ({ code, key }: Pick<HeldKey, "code" | "key">) => `${code} ${key}`;
+
+  const soon = () => new Promise((resolve) => setTimeout(resolve, 2));
+
+  function isOverdue(): boolean {
+    if (performance.now() > holdEnd) holdsAll = false;
+    return !holdsAll;
+  }
+
+  function recordOf(event: KeyboardEvent): HeldKey {
+    const { key, code, keyCode, location, repeat: isRepeated } = event;
+    const held = [event.altKey, event.ctrlKey, event.metaKey, event.shiftKey];
+    const modifiers = held.reduce((sum, isHeld, bit) => sum + (isHeld ? 2 ** bit : 0), 0);
+    return { key, code, keyCode, location, isRepeated, modifiers };
+  }
+
+  /** The keys of the focused element, if it has the attribute. */
+  function keysOfElement({ target }: Event): HeldKey[] | undefined {
+    const token = target instanceof Element ? target.getAttribute(attribute) : null;
+    if (token === null) return undefined;
+    if (kept.token !== token) kept = { token, keys: [] };
+    return kept.keys;
+  }
+
+  globalThis.kyrHoldKey = (event) => {
+    if (MODIFIERS.test(event.key)) return false;
+    if (holdsAll && !isOverdue()) {
+      if (passing[0] === nameOf(event)) {
+        passing.shift();
+        return false;
+      }
+      heldInFrame.push(recordOf(event));
+      return true;
+    }
+    const keys = keysOfElement(event);
+    // The page can let somebody leave who has typed nothing yet.
+    if (!keys || (event.key === "Escape" && keys.length === 0)) return false;
+    keys.push(recordOf(event));
+    return true;
+  };
+  globalThis.kyrTakeKeys = async () => {
+    // The main process can interrupt a busy page, and so overtake a key.
+    await soon();
+    const holder = document.querySelector(`[${attribute}]`);
+    const { token, keys } = kept;
+    kept = { token: null, keys: [] };
+    const isCurrent = holder !== null && holder.getAttribute(attribute) === token;
+    holder?.removeAttribute(attribute);
+    return isCurrent ? keys : [];
+  };
+  globalThis.kyrHoldAllKeys = () => {
+    holdsAll = true;
+    holdEnd = performance.now() + LONGEST_HOLD_MS;
+    heldInFrame = [];
+    passing = [];
+  };
+  globalThis.kyrEndHold = async () => {
+    await soon();
+    holdsAll = false;
+    return heldInFrame.splice(0);
+  };
+  globalThis.kyrHasKeyboard = async () => {
+    while (!document.hasFocus() && !isOverdue()) await soon();
+    holdsAll &&= document.hasFocus();
+    return holdsAll;
+  };
+  globalThis.kyrLetPass = (keys) => {
+    passing = keys.map(nameOf);
+    holdEnd = performance.now() + LONGEST_HOLD_MS;
+  };
+  globalThis.kyrNextKeys = async () => {
+    while (passing.length > 0 && !isOverdue()) await soon();
+    const keys = heldInFrame.splice(0);
+    holdsAll &&= keys.length > 0;
+    return keys;
+  };
+
+  // Whoever turns to something else in the page has given up what the keys were for.
+  addEventListener(
+    "focusout",
+    ({ target, relatedTarget }) => {
+      if (relatedTarget && target instanceof Element) target.removeAttribute(attribute);
+    },
+    true,
+  );
+}
