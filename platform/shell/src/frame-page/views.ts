@@ -149,12 +149,12 @@ export function createViews(
     },
     place(id, { x, y, width, height }) {
       const { style } = elementOf(id);
-      boxes.set(id, { x, y, width, height });
-      openUp(id);
       style.left = `${x}px`;
       style.top = `${y}px`;
       style.setProperty("--width", `${width}px`);
       style.setProperty("--height", `${height}px`);
+      boxes.set(id, { x, y, width, height });
+      openUp(id);
     },
     cutOut(id, opening) {
       if (opening) openings.set(id, opening);
