@@ -46,5 +46,10 @@ test("whoever chooses a document writes and searches in it at once", async () =>
   await agent("open_document", { path: "letter.docx" });
   await keyboard.type("wait");
   expect(await message.inputValue()).toBe("Please wait");
-  await expect(editor.count()).resolves.toBe(0);
+  expect(await editor.count()).toBe(0);
+
+  await page.getByRole("button", { name: /^Show all tabs/ }).click();
+  await page.getByRole("menuitemradio", { name: "notes.md" }).click();
+  await keyboard.type("old ");
+  await expect.poll(() => textOf("notes.md")).toBe("Big owls and Very old Owls.");
 });

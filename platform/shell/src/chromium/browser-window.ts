@@ -25,6 +25,7 @@ import type { DevToolsSession } from "./devtools.ts";
 import { DocumentLink } from "./document-link.ts";
 import { pressEditKeys, pressHeldKeys } from "./edit-keys.ts";
 import { FocusTracker } from "./focus-tracker.ts";
+import { evaluateInBridge } from "./frame-registry.ts";
 import { captureImage, resizeImage } from "./images.ts";
 import { interceptSystemClose, LastWork, objectToSystemClose } from "./last-work.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
@@ -241,28 +242,37 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   async passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
     if (page.isHidden) return;
     const { frame = [], focusElement } = receiver;
-    const keysFrom = async (from: BrowserPage, path: readonly number[], expression: string) =>
-      ((await from.evaluateInFrame(path, expression)) ?? []) as HeldKey[];
-    // The keyboard passes through the frames around it, and a key may come just then.
-    const around = frame.map((_, depth) => frame.slice(0, depth));
-    for (const path of [...around, frame]) await page.evaluateInFrame(path, "kyrHoldAllKeys()");
+    const session = await this.#document.session;
+    const { id } = (await session.send("Page.getFrameTree")).frameTree.frame;
+    const evaluateIn = (path: readonly number[]) => (expression: string) =>
+      page.evaluateInFrame(path, expression);
+    const target = evaluateIn(frame);
+    // The keyboard passes through the documents around the frame, and a key may come just then.
+    const around = [
+      (expression: string) =>
+        evaluateInBridge({ id, session, bridgeContext: undefined }, expression),
+      ...frame.map((_, depth) => evaluateIn(frame.slice(0, depth))),
+    ];
+    await Promise.all([...around, target].map((evaluate) => evaluate("kyrHoldAllKeys()")));
     if (this.focusedPage !== page) {
       this.parts.views.noteFocus(page.id, frame);
       this.focusPage(page);
     }
-    const session = await this.#document.session;
     // The answer comes after the message that begins to restore the focus.
     await session.send("Runtime.evaluate", { expression: "0" });
     await this.#focusRestored;
-    const hasKeyboard = await page.evaluateInFrame(frame, "kyrHasKeyboard()");
-    let keys = await keysFrom(this.page, [], "kyrTakeKeys()");
-    for (const path of around) keys.push(...(await keysFrom(page, path, "kyrEndHold()")));
+    const hasKeyboard = await target("kyrHasKeyboard()");
+    const pressed = await Promise.all([
+      this.page.evaluateInFrame([], "kyrTakeKeys()"),
+      ...around.map((evaluate) => evaluate("kyrEndHold()")),
+    ]);
+    let keys = pressed.flatMap((held) => (held ?? []) as HeldKey[]);
     if (!hasKeyboard) return;
     await focusElement();
     do {
-      await page.evaluateInFrame(frame, `kyrLetPass(${JSON.stringify(keys)})`);
+      await target(`kyrLetPass(${JSON.stringify(keys)})`);
       pressHeldKeys(session, keys);
-      keys = await keysFrom(page, frame, "kyrNextKeys()");
+      keys = ((await target("kyrNextKeys()")) ?? []) as HeldKey[];
     } while (keys.length > 0);
   }
 

@@ -106,7 +106,10 @@ export class FrameRegistry {
 }
 
 /** Evaluates an expression in a frame's bridge context. Returns undefined when the frame has gone. */
-export async function evaluateInBridge(frame: KnownFrame, expression: string): Promise<unknown> {
+export async function evaluateInBridge(
+  frame: Pick<KnownFrame, "id" | "session" | "bridgeContext">,
+  expression: string,
+): Promise<unknown> {
   const { id: frameId, session, bridgeContext } = frame;
   try {
     const world = { frameId, worldName: BRIDGE_WORLD };

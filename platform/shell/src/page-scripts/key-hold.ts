@@ -35,6 +35,8 @@ declare global {
 export function startKeyHold({ attribute }: { attribute: string }): void {
   /** A frame whose keys don't come, or whose main process is stuck, must not stay deaf. */
   const LONGEST_HOLD_MS = 3000;
+  /** A page that can't be seen draws no frames. */
+  const LONGEST_FRAMES_MS = 300;
   const MODIFIERS =
     /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
   /** What was pressed on the element with the attribute, and the attribute's value then. */
@@ -47,6 +49,16 @@ export function startKeyHold({ attribute }: { attribute: string }): void {
   const nameOf = ({ code, key }: Pick<HeldKey, "code" | "key">) => `${code} ${key}`;
 
   const soon = () => new Promise((resolve) => setTimeout(resolve, 2));
+
+  /**
+   * Waits for the keys that were pressed before the keyboard went elsewhere. They come by way of the thread
+   * that also begins the frames, and the main process's commands overtake them on a busy machine.
+   */
+  function lastKeys(): Promise<unknown> {
+    const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+    const isHidden = new Promise((resolve) => setTimeout(resolve, LONGEST_FRAMES_MS));
+    return Promise.race([frame().then(frame).then(soon), isHidden]);
+  }
 
   function isOverdue(): boolean {
     if (performance.now() > holdEnd) holdsAll = false;
@@ -85,8 +97,7 @@ export function startKeyHold({ attribute }: { attribute: string }): void {
     return true;
   };
   globalThis.kyrTakeKeys = async () => {
-    // The main process can interrupt a busy page, and so overtake a key.
-    await soon();
+    await lastKeys();
     const holder = document.querySelector(`[${attribute}]`);
     const { token, keys } = kept;
     kept = { token: null, keys: [] };
@@ -101,7 +112,7 @@ export function startKeyHold({ attribute }: { attribute: string }): void {
     passing = [];
   };
   globalThis.kyrEndHold = async () => {
-    await soon();
+    await lastKeys();
     holdsAll = false;
     return heldInFrame.splice(0);
   };
