@@ -60,7 +60,7 @@ export interface ShellPage extends ScriptTarget {
   /**
    * Gives the page the keyboard for something that the person has chosen, together with the keys that they have
    * pressed since. Those are kept by the element of the window's own page that has the focus and the attribute
-   * `data-holds-keys`, whose value is another one for each choice. Only an Escape that comes first reaches it.
+   * `data-holds-keys`, whose value is the time of the choice. Only an Escape that comes first reaches it.
    */
   receiveKeyboard(options: KeyboardReceiver): Promise<void>;
   /** Whether this page has the window's keyboard, or gets it back from an open dialog or menu. */

@@ -213,7 +213,7 @@ test("what is typed for a page that isn't ready comes there in its order, before
   await window.page.runScript(`{
     const waiting = Object.assign(document.createElement("div"), { id: "waiting", tabIndex: -1 });
     document.body.append(waiting);
-    waiting.setAttribute("data-holds-keys", "1");
+    waiting.setAttribute("data-holds-keys", performance.timeOrigin + performance.now());
     window.focus();
     waiting.focus();
   }`);

@@ -19,7 +19,6 @@ interface Choice {
   docPath?: string | undefined;
 }
 
-let choices = 0;
 let awaited: Choice | undefined;
 
 /** Hands the keyboard over as soon as a chosen document has loaded. Returns the function that stops it. */
@@ -36,7 +35,7 @@ export async function enterDocument(chosen: Promise<unknown>): Promise<void> {
   const choice: Choice = {};
   awaited = choice;
   const pane = document.getElementById(CANVAS_PANE_ID);
-  pane?.setAttribute(HOLDS_KEYS, String(++choices));
+  pane?.setAttribute(HOLDS_KEYS, String(performance.timeOrigin + performance.now()));
   pane?.focus({ preventScroll: true });
   await chosen;
   if (awaited !== choice) return;

@@ -9,7 +9,7 @@ import {
 } from "../frame-page/window-document.ts";
 import type { ShellImage } from "../image.ts";
 import type { KeyboardReceiver } from "../page.ts";
-import type { HeldKey } from "../page-scripts/key-hold.ts";
+import type { HeldKey, KeptKeys } from "../page-scripts/key-hold.ts";
 import type {
   EmbeddedView,
   LastWorkDecision,
@@ -262,11 +262,14 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     await session.send("Runtime.evaluate", { expression: "0" });
     await this.#focusRestored;
     const hasKeyboard = await target("kyrHasKeyboard()");
-    const pressed = await Promise.all([
+    const [kept, ...passed] = await Promise.all([
       this.page.evaluateInFrame([], "kyrTakeKeys()"),
       ...around.map((evaluate) => evaluate("kyrEndHold()")),
     ]);
-    let keys = pressed.flatMap((held) => (held ?? []) as HeldKey[]);
+    const { since, keys: first } = (kept ?? { since: Infinity, keys: [] }) as KeptKeys;
+    const onTheWay = passed.flatMap((held) => (held ?? []) as HeldKey[]);
+    let keys = [...first, ...onTheWay.filter(({ time }) => time >= since)];
+    keys.sort((one, other) => one.time - other.time);
     if (!hasKeyboard) return;
     await focusElement();
     do {

@@ -87,7 +87,10 @@ export function prepareTarget(
     kind === "window"
       ? ""
       : `${callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT, runsForeignScripts })};`;
-  const keyHold = callText(startKeyHold, { attribute: KEY_HOLD_ATTRIBUTE });
+  const keyHold = callText(startKeyHold, {
+    attribute: KEY_HOLD_ATTRIBUTE,
+    isWindow: kind === "window",
+  });
   scripts.push({ source: `${focusGuard}\n${keyHold};\n${guard}`, isBridge: true });
   if (kind !== "embedded") {
     const source = callText(startFloodGuard, {

@@ -7,13 +7,21 @@ export interface HeldKey {
   readonly isRepeated: boolean;
   /** 1 for Alt, 2 for Control, 4 for Meta and 8 for Shift, added up. */
   readonly modifiers: number;
+  /** When it was pressed, in milliseconds since 1970, as all pages of the window count. */
+  readonly time: number;
+}
+
+/** What an element has kept, and since when. */
+export interface KeptKeys {
+  readonly since: number;
+  readonly keys: readonly HeldKey[];
 }
 
 declare global {
   /** Keeps a pressed key, if the frame holds keys. Returns whether it has done so. */
   var kyrHoldKey: (event: KeyboardEvent) => boolean;
   /** Hands out what the element with the attribute has kept, and ends that. */
-  var kyrTakeKeys: () => Promise<HeldKey[]>;
+  var kyrTakeKeys: () => Promise<KeptKeys>;
   /** Holds every key in this frame until `kyrNextKeys` finds none. */
   var kyrHoldAllKeys: () => void;
   /** Ends that, and hands out what was held. */
@@ -32,7 +40,14 @@ declare global {
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
-export function startKeyHold({ attribute }: { attribute: string }): void {
+export function startKeyHold({
+  attribute,
+  isWindow,
+}: {
+  attribute: string;
+  /** The window's own document gets keys only while the keyboard moves from one page to another. */
+  isWindow: boolean;
+}): void {
   /** A frame whose keys don't come, or whose main process is stuck, must not stay deaf. */
   const LONGEST_HOLD_MS = 3000;
   /** A page that can't be seen draws no frames. */
@@ -69,7 +84,8 @@ export function startKeyHold({ attribute }: { attribute: string }): void {
     const { key, code, keyCode, location, repeat: isRepeated } = event;
     const held = [event.altKey, event.ctrlKey, event.metaKey, event.shiftKey];
     const modifiers = held.reduce((sum, isHeld, bit) => sum + (isHeld ? 2 ** bit : 0), 0);
-    return { key, code, keyCode, location, isRepeated, modifiers };
+    const time = performance.timeOrigin + event.timeStamp;
+    return { key, code, keyCode, location, isRepeated, modifiers, time };
   }
 
   /** The keys of the focused element, if it has the attribute. */
@@ -90,6 +106,12 @@ export function startKeyHold({ attribute }: { attribute: string }): void {
       heldInFrame.push(recordOf(event));
       return true;
     }
+    if (isWindow) {
+      const isOnItsWay = event.target instanceof Element && event.target.matches("body, iframe");
+      if (!isOnItsWay || /^(Tab|Escape)$/.test(event.key)) return false;
+      heldInFrame = [...heldInFrame.slice(-99), recordOf(event)];
+      return true;
+    }
     const keys = keysOfElement(event);
     // The page can let somebody leave who has typed nothing yet.
     if (!keys || (event.key === "Escape" && keys.length === 0)) return false;
@@ -102,13 +124,14 @@ export function startKeyHold({ attribute }: { attribute: string }): void {
     const { token, keys } = kept;
     kept = { token: null, keys: [] };
     const isCurrent = holder !== null && holder.getAttribute(attribute) === token;
+    const since = Number(holder?.getAttribute(attribute) ?? Infinity);
     holder?.removeAttribute(attribute);
-    return isCurrent ? keys : [];
+    return { since, keys: isCurrent ? keys : [] };
   };
   globalThis.kyrHoldAllKeys = () => {
     holdsAll = true;
     holdEnd = performance.now() + LONGEST_HOLD_MS;
-    heldInFrame = [];
+    if (!isWindow) heldInFrame = [];
     passing = [];
   };
   globalThis.kyrEndHold = async () => {
