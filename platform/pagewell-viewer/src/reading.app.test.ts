@@ -235,9 +235,9 @@ test("text that was typed onto the pages is found and marked, also when it is ne
 });
 
 test("the search says that it is still looking, until it has read every page", async () => {
-  const { page, frame } = await view(await leasePdf(400));
+  const { page, frame, button } = await view(await leasePdf(400));
   const status = frame.getByRole("search").locator("[role=status]");
-  await page.keyboard.press("Control+f");
+  await button("Search").click();
   await status.evaluate((element) => {
     const seen: string[] = [];
     Object.assign(element, { seen });
