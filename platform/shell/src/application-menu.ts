@@ -17,7 +17,7 @@ export interface MenuCommands {
   toggleMaximised(): void;
   toggleFullScreen(): void;
   reload(): void;
-  /** Zooms the window's page: 1 in, -1 out, 0 back to its actual size. */
+  /** Zooms the window: 1 in, -1 out, 0 back to its actual size. */
   zoom(step: -1 | 0 | 1): void;
   edit(command: EditCommand): void;
 }

@@ -321,11 +321,11 @@ class ChromiumShell implements DesktopShell, WindowOwner {
   }
 
   #zoom(step: -1 | 0 | 1): void {
-    const page = this.#window?.page;
-    if (!page) return;
-    const larger = ZOOM_FACTORS.find((factor) => factor > page.zoomFactor);
-    const smaller = ZOOM_FACTORS.findLast((factor) => factor < page.zoomFactor);
-    page.zoomFactor = (step > 0 ? larger : step < 0 ? smaller : 1) ?? page.zoomFactor;
+    const window = this.#window;
+    if (!window) return;
+    const larger = ZOOM_FACTORS.find((factor) => factor > window.zoomFactor);
+    const smaller = ZOOM_FACTORS.findLast((factor) => factor < window.zoomFactor);
+    window.zoomFactor = (step > 0 ? larger : step < 0 ? smaller : 1) ?? window.zoomFactor;
   }
 
   #accelerators(): string[] {

@@ -32,8 +32,6 @@ export interface ShellPage extends ScriptTarget {
   readonly runsForeignScripts: boolean;
   /** The address of the main frame; empty before its first document. */
   readonly url: string;
-  /** How much larger than its CSS pixels the page is drawn. The View menu changes it too. */
-  zoomFactor: number;
 
   /** True once the page or its window has been closed. */
   isDestroyed(): boolean;

@@ -417,9 +417,10 @@ test("a script in a view that was just placed or shown finds it in its new size"
   ]);
   view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
   expect(await size()).toEqual([300, 200]);
-  view.page.zoomFactor = 2;
+  window.zoomFactor = 2;
   view.setBounds({ x: 0, y: 0, width: 500, height: 200 });
   expect(await size()).toEqual([250, 100]);
+  window.zoomFactor = 1;
   view.page.close();
 });
 

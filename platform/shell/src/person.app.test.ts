@@ -1,7 +1,9 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
+import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
@@ -72,6 +74,7 @@ test("a message box is answered by mouse and by keys", async () => {
   const answerTo = async (act: () => Promise<void>) => {
     const answer = host.shell.dialogs.showMessageBox(WARNING, window);
     await page.getByRole("alertdialog", { name: WARNING.message }).waitFor();
+    expect.soft(await accessibilityViolations(page.mainFrame())).toEqual([]);
     await act();
     return answer;
   };
@@ -462,16 +465,45 @@ test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async (
   await expect.poll(() => turnWheel(0)).toEqual(["wheel", false]);
 });
 
-test("the View menu changes the size of the page, whose views keep window pixels", async () => {
+test("the View menu changes the size of everything in the window, where views keep their place", async () => {
   const { page } = driver;
+  const view = window.addView({ devTools: false, name: "View" }, "on-top");
+  await view.page.loadUrl("kyr-app://desk/view.html");
+  view.setBounds({ x: 300, y: 20, width: 300, height: 200 });
   await page.frameLocator("iframe").first().locator("#text").click();
-  const width = () => window.page.runScript("innerWidth") as Promise<number>;
-  const before = await width();
-  await page.keyboard.press("Control+=");
-  await expect.poll(() => window.page.zoomFactor).toBe(1.1);
-  await expect.poll(width).toBeCloseTo(before / 1.1, -1);
+  const pages = () =>
+    Promise.all(
+      [window.page, view.page].map((each) => each.runScript("[innerWidth, devicePixelRatio]")),
+    );
+  const [[before]] = (await pages()) as [[number, number]];
+  const edit = page.getByRole("menuitem", { name: "Edit" });
+  const boxOf = async (locator: Locator) => (await locator.boundingBox())!;
+  const { width } = await boxOf(edit);
+  for (let step = 0; step < 5; step++) await page.keyboard.press("Control+=");
+  await expect.poll(() => window.zoomFactor).toBe(2);
+  await expect.poll(pages).toEqual([
+    [before / 2, 2],
+    [150, 2],
+  ]);
+  const [strip, frame] = [
+    await boxOf(page.locator("#strip")),
+    await boxOf(page.locator("iframe").nth(1)),
+  ];
+  expect(frame).toEqual({ x: 300, y: strip.height + 20, width: 300, height: 200 });
+  expect((await boxOf(edit)).width).toBeCloseTo(2 * width, -1);
+  await edit.click();
+  const menu = await boxOf(page.getByRole("menu", { name: "Edit" }));
+  expect(menu.x).toBeCloseTo((await boxOf(edit)).x, 0);
+  const violations = await accessibilityViolations(page.mainFrame());
+  // The headings are in the pages.
+  expect.soft(violations.filter((each) => !each.startsWith("page-has-heading-one"))).toEqual([]);
+  await page.keyboard.press("Escape");
   await page.keyboard.press("Control+0");
-  await expect.poll(width).toBe(before);
+  await expect.poll(pages).toEqual([
+    [before, 1],
+    [300, 1],
+  ]);
+  view.page.close();
 });
 
 test("a dropped file has its path", async () => {

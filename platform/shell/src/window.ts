@@ -19,6 +19,8 @@ export interface WindowOptions extends WindowFrame {
 }
 
 export interface PageSettings {
+  /** What screen readers call the page among the others of its window, whose title it has by default. */
+  name?: string;
   /** The file that runs in the page's bridge context before the page's own scripts. */
   bridgeScript?: string;
   /** Whether the person may open the browser's developer tools. */
@@ -50,6 +52,11 @@ export type LastWorkDecision = "leave" | "stay";
 export interface ShellWindow {
   /** The page that fills the window. It shows nothing until it is given an address. */
   readonly page: ShellPage;
+  /**
+   * How much larger than its CSS pixels everything in the window is drawn: its page, the views, the menu and the
+   * dialogs. The View menu changes it too.
+   */
+  zoomFactor: number;
 
   isDestroyed(): boolean;
   isMinimized(): boolean;

@@ -21,10 +21,7 @@ test("places the overlay in window pixels, and broadcasts the state that each ca
   await setSelectedAgent("a");
   await setChatOverlay(null);
   await setSelectedAgent(undefined);
-  expect(place.mock.calls).toEqual([
-    [{ ...CARD, x: 15, y: 30, width: 152, height: 60 }, 1.5],
-    [null],
-  ]);
+  expect(place.mock.calls).toEqual([[{ ...CARD, x: 15, y: 30, width: 152, height: 60 }], [null]]);
   const type = "chat-overlay-changed";
   expect(events).toStrictEqual([
     { type, kind: "card", unread: true },

@@ -28,12 +28,7 @@ export function createOverlayMethods(services: OverlayServices): OverlayMethods 
 
   return {
     async setChatOverlay(overlay) {
-      if (overlay) {
-        const zoomFactor = services.pageZoomFactor();
-        chatOverlay.place(inWindowPixels(overlay, zoomFactor), zoomFactor);
-      } else {
-        chatOverlay.place(null);
-      }
+      chatOverlay.place(overlay && inWindowPixels(overlay, services.pageZoomFactor()));
       shown = overlay;
       broadcastOverlay();
     },

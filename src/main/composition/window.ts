@@ -18,7 +18,7 @@ export function composeWindow(parts: Base & PageParts & { appRendererUrl: string
     pageZoomFactor(): number {
       const window = parts.mainWindow();
       if (!window) throw new Error("no window to read the page zoom from");
-      return window.page.zoomFactor;
+      return window.zoomFactor;
     },
   };
 }

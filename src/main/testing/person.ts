@@ -3,9 +3,9 @@ import { join } from "node:path";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { startLocalServices } from "@kyr/local-services/start.ts";
 import { signInAt } from "@kyr/local-services/testing/visitor.ts";
+import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { untilPasses } from "@kyr/test-kit/until-passes.ts";
-import axe from "axe-core";
 import type { Frame, Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 import { catchOpened, openPersonsBrowser } from "./persons-browser.ts";
@@ -211,18 +211,4 @@ function locatorsOf(app: () => RunningApp) {
       return vi.waitUntil(() => app().window.frames().find(isOverlay), { timeout: 20_000 });
     },
   };
-}
-
-async function accessibilityViolations(page: Frame): Promise<string[]> {
-  await page.evaluate(axe.source);
-  return page.evaluate(async () => {
-    const ending = document
-      .getAnimations()
-      .filter(({ effect }) => effect?.getComputedTiming().endTime !== Infinity);
-    await Promise.allSettled(ending.map(({ finished }) => finished));
-    const { violations } = await (globalThis as unknown as { axe: typeof axe }).axe.run({
-      iframes: false,
-    });
-    return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-  });
 }

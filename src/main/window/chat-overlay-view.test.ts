@@ -13,7 +13,6 @@ function recordedOverlay() {
     isDestroyed: vi.fn(() => false),
     hasCrashed: vi.fn(() => false),
     on: vi.fn((_: "crashed", _listener: () => void) => () => {}),
-    zoomFactor: 1,
   };
   const view = { page, setBounds: vi.fn(), setVisible: vi.fn(), setBackgroundColor: vi.fn() };
   const overlay = createChatOverlayView({
@@ -36,15 +35,14 @@ test("loads its page only once the window has drawn its own, and not in a closed
   expect(closed.page.loadUrl).not.toHaveBeenCalled();
 });
 
-test("stays hidden until it is placed, and then takes the zoom of the window's page", () => {
-  const { overlay, view, page } = recordedOverlay();
+test("stays hidden until it is placed, and whenever it is placed at null", () => {
+  const { overlay, view } = recordedOverlay();
   overlay.attach(WINDOW, DRAWN);
   const card = { ...BOX, kind: "card" };
-  overlay.place(card, 1.5);
+  overlay.place(card);
   overlay.place(null);
   expect(view.setBounds.mock.calls).toEqual([[BOX]]);
   expect(view.setVisible.mock.calls.flat()).toEqual([false, true, false]);
-  expect(page.zoomFactor).toBe(1.5);
 });
 
 test("a page that keeps crashing is hidden, and loaded again when the chat is placed next", () => {

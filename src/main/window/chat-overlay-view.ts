@@ -7,8 +7,8 @@ import { recoverFromCrashes } from "./crash-recovery.ts";
 export interface ChatOverlayView {
   /** Creates the view in a new window, hidden. Its page loads when the window's first screen is `drawn`. */
   attach(window: ShellWindow, drawn: Promise<void>): ShellPage;
-  /** Shows the view at these window pixels with the zoom of the window's page, or hides it with null. */
-  place(bounds: Rectangle | null, zoomFactor?: number): void;
+  /** Shows the view at these window pixels, or hides it with null. */
+  place(bounds: Rectangle | null): void;
   /** Closes the view, after which another can be attached. */
   destroy(): void;
 }
@@ -46,12 +46,11 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
       return created.page;
     },
 
-    place(bounds, zoomFactor = 1) {
+    place(bounds) {
       if (!view) throw new Error("the chat overlay view is not attached to a window");
       if (!bounds) return view.setVisible(false);
       if (view.page.hasCrashed()) void load(view);
       const { x, y, width, height } = bounds;
-      view.page.zoomFactor = zoomFactor;
       view.setBounds({ x, y, width, height });
       view.setVisible(true);
     },

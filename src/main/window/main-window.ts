@@ -61,7 +61,8 @@ const overlayViews = new WeakMap<ShellWindow, EmbeddedView>();
 
 /** The view of the chat overlay: the app's page again, above everything else in the window. */
 export function createOverlayView(parts: PageParts, window: ShellWindow): EmbeddedView {
-  const view = window.addView(pageSettings(parts, parts.files.mainBridge), "on-top");
+  const settings = { ...pageSettings(parts, parts.files.mainBridge), name: "Chat" };
+  const view = window.addView(settings, "on-top");
   parts.transport.bindPeer(view.page);
   overlayViews.set(window, view);
   return view;
@@ -75,6 +76,7 @@ export function createViewerPageView(
 ): EmbeddedView {
   const settings = {
     ...pageSettings(parts, parts.files.viewerBridge),
+    name: "Document",
     savesDownloads: true,
     // Agents run scripts in open documents.
     runsForeignScripts: true,

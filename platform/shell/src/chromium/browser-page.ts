@@ -33,7 +33,7 @@ export interface PageHolder {
   frameSession(): Promise<DevToolsSession>;
   /** Removes the page's frame from the window. */
   remove(page: BrowserPage): void;
-  zoom(page: BrowserPage, factor: number): void;
+  readonly zoomFactor: number;
   /** Applies the app's permissions to a page that is about to load this address. */
   grantPermissions(page: BrowserPage, url: string): Promise<void>;
   /** One of the page's frames has gained or lost the keyboard. */
@@ -83,7 +83,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #load: RequestedLoad | undefined;
   /** Waits until the page has the size of its view. */
   #sizeReached: (() => Promise<void>) | undefined;
-  #zoomFactor = 1;
   #isDestroyed = false;
   #hasCrashed = false;
 
@@ -107,15 +106,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   get url(): string {
     return this.#services.addresses.toApp(this.#mainFrame?.url ?? this.#lostUrl);
-  }
-
-  get zoomFactor(): number {
-    return this.#zoomFactor;
-  }
-
-  set zoomFactor(factor: number) {
-    this.#zoomFactor = factor;
-    this.#holder.zoom(this, factor);
   }
 
   isDestroyed(): boolean {
@@ -404,7 +394,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   async #takeSize({ width, height }: Pick<Rectangle, "width" | "height">): Promise<void> {
     const frame = this.#mainFrame;
     if (!frame?.bridgeContext || this.#hasCrashed) return;
-    const size = { width: width / this.#zoomFactor, height: height / this.#zoomFactor };
+    const { zoomFactor } = this.#holder;
+    const size = { width: width / zoomFactor, height: height / zoomFactor };
     await evaluateInBridge(frame, callText(waitForSize, size));
   }
 

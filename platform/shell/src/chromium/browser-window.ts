@@ -67,6 +67,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   readonly #adopted = Promise.withResolvers<void>();
   readonly #document = new DocumentLink();
   #browser: BrowserProcess | undefined;
+  #zoomFactor = 1;
   #isShown = false;
   #isDestroyed = false;
   #isHidden = false;
@@ -86,6 +87,15 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   /** The parts of the window's document. */
   get parts(): WindowDocument {
     return this.#document.parts;
+  }
+
+  get zoomFactor(): number {
+    return this.#zoomFactor;
+  }
+
+  set zoomFactor(factor: number) {
+    this.#zoomFactor = factor;
+    this.parts.zoom.set(factor);
   }
 
   isDestroyed(): boolean {
@@ -202,10 +212,6 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       this.#document.removePage(page.id);
       this.#leavingSites.delete(page.site);
     });
-  }
-
-  zoom(page: BrowserPage, factor: number): void {
-    this.parts.views.zoom(page.id, factor);
   }
 
   /**
@@ -379,7 +385,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.#pages.add(page);
     page.on("crashed", () => this.parts.views.blur(page.id));
     this.#owner.pageCreated(page);
-    const add = { part: "views", operation: "add", values: [page.id, placement] };
+    const values = [page.id, placement, settings.name ?? this.#options.title];
+    const add = { part: "views", operation: "add", values };
     this.#document.keep(`views.add ${page.id}`, async (session) => {
       const { result } = await session.send("Runtime.evaluate", { expression: expressionOf(add) });
       const { node } = await session.send("DOM.describeNode", { objectId: result.objectId });

@@ -15,7 +15,7 @@ const LASTING = new Set([
   "views.place",
   "views.raise",
   "views.show",
-  "views.zoom",
+  "zoom.set",
 ]);
 
 /**

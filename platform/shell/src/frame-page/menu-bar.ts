@@ -55,8 +55,8 @@ export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOption
     close();
     const list = button.nextElementSibling as HTMLElement;
     const { left, bottom } = button.getBoundingClientRect();
-    list.style.left = `${left}px`;
-    list.style.top = `${bottom + 2}px`;
+    list.style.left = `${left / button.currentCSSZoom}px`;
+    list.style.top = `${bottom / button.currentCSSZoom + 2}px`;
     list.showPopover();
     button.setAttribute("aria-expanded", "true");
     button.focus();

@@ -3,7 +3,7 @@ import type { Rectangle } from "../window.ts";
 /** The pages in the window, as the window's document places them. */
 export interface Views {
   /** Adds a page and returns its frame. The first is the window's own; the others are views over it. */
-  add(id: number, placement: "on-top" | "underneath"): HTMLIFrameElement;
+  add(id: number, placement: "on-top" | "underneath", name: string): HTMLIFrameElement;
   remove(id: number): void;
   /**
    * Sets whether the documents that a page loads from now on may write to the clipboard, and whether
@@ -16,7 +16,6 @@ export interface Views {
   show(id: number, visible: boolean): void;
   color(id: number, background: string): void;
   raise(id: number): void;
-  zoom(id: number, factor: number): void;
   /** Gives a page the keyboard, unless something else has it. */
   focusIfUnclaimed(id: number): void;
   /** Gives a visible page the keyboard; while a dialog or a menu has it, when that closes. */
@@ -120,8 +119,10 @@ export function createViews(
   }
 
   return {
-    add(id, placement) {
+    add(id, placement, name) {
       const frame = document.createElement("iframe");
+      // As a title, it would also be shown to whoever rests the mouse there.
+      frame.ariaLabel = name;
       frame.setAttribute("sandbox", SANDBOX);
       frame.dataset.id = String(id);
       frames.set(id, frame);
@@ -149,8 +150,8 @@ export function createViews(
     },
     place(id, { x, y, width, height }) {
       const { style } = elementOf(id);
-      style.left = `${x}px`;
-      style.top = `${y}px`;
+      style.setProperty("--left", `${x}px`);
+      style.setProperty("--top", `${y}px`);
       style.setProperty("--width", `${width}px`);
       style.setProperty("--height", `${height}px`);
       boxes.set(id, { x, y, width, height });
@@ -172,11 +173,6 @@ export function createViews(
     raise(id) {
       order = [...order.filter((other) => other !== id), id];
       stack();
-    },
-    zoom(id, factor) {
-      const { style } = elementOf(id);
-      style.setProperty("--zoom", String(factor));
-      style.transform = factor === 1 ? "" : `scale(${factor})`;
     },
     focusIfUnclaimed(id) {
       if (document.activeElement === document.body) elementOf(id).focus();

@@ -18,6 +18,8 @@ export interface WindowDocument {
   messages: MessageBoxes;
   pickers: FilePickers;
   title: { set(title: string): void };
+  /** Applies to everything in the document, the pages included. */
+  zoom: { set(factor: number): void };
 }
 
 /** A message from the window's document to the main process. */
@@ -127,6 +129,11 @@ function startWindowDocument(parts: DocumentParts): void {
     title: {
       set(title) {
         document.title = title;
+      },
+    },
+    zoom: {
+      set(factor) {
+        document.documentElement.style.setProperty("--zoom", String(factor));
       },
     },
   };

@@ -1,6 +1,8 @@
 /** The style sheet of the window's document, for light and dark themes. */
 export const WINDOW_STYLE = `
 :root {
+  --zoom: 1;
+  zoom: var(--zoom);
   color-scheme: light dark;
   --surface: light-dark(#ffffff, #2b2b2e);
   --strip: light-dark(#f3f3f4, #1f1f21);
@@ -24,6 +26,7 @@ button, input { font: inherit; color: inherit; }
 #menus button:focus-visible, #menus [aria-expanded=true] { background: var(--hover); }
 #menus [role=menu] {
   position: fixed; inset: auto; margin: 0; padding: 5px; min-width: 200px; list-style: none; color: inherit;
+  max-height: calc(100% - 40px); overflow: auto;
   background: var(--surface); border: 1px solid var(--line); border-radius: 9px;
   box-shadow: 0 10px 32px #0000002e, 0 2px 6px #0000001f;
 }
@@ -42,11 +45,11 @@ button, input { font: inherit; color: inherit; }
 
 #content { position: relative; flex: 1; overflow: hidden; isolation: isolate; reading-flow: source-order; }
 #content iframe {
-  --width: 0px; --height: 0px; --zoom: 1;
-  position: absolute; left: 0; top: 0; width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom));
-  border: 0; transform-origin: 0 0; background: #fff;
+  --left: 0px; --top: 0px; --width: 0px; --height: 0px;
+  position: absolute; left: calc(var(--left) / var(--zoom)); top: calc(var(--top) / var(--zoom));
+  width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom)); border: 0; background: #fff;
 }
-#content iframe:first-child { --width: 100%; --height: 100%; background: Canvas; }
+#content iframe:first-child { width: 100%; height: 100%; background: Canvas; }
 
 dialog {
   border: 1px solid var(--line); border-radius: 12px; padding: 22px; color: inherit; background: var(--surface);
@@ -65,8 +68,8 @@ dialog footer button.default { background: var(--accent); border-color: transpar
 dialog footer button:disabled { opacity: 0.45; }
 dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 
-.message { width: min(480px, 90vw); }
-.message[open] { display: grid; grid-template: minmax(0, 1fr) auto / auto 1fr; gap: 18px 16px; max-height: 90vh; }
+.message { width: min(480px, 90%); }
+.message[open] { display: grid; grid-template: minmax(0, 1fr) auto / auto 1fr; gap: 18px 16px; max-height: 90%; }
 .message .text { display: flex; flex-direction: column; min-height: 0; }
 .message .sign {
   width: 34px; height: 34px; border-radius: 50%; font: 600 19px/34px system-ui, sans-serif; text-align: center;
@@ -78,7 +81,7 @@ dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .message p:empty { display: none; }
 .message footer { grid-column: 1 / -1; }
 
-.picker { width: min(760px, 94vw); height: min(540px, 90vh); }
+.picker { width: min(760px, 94%); height: min(540px, 90%); }
 .picker form { height: 100%; display: flex; flex-direction: column; gap: 12px; }
 .picker .path { display: flex; gap: 8px; }
 .picker .path button { width: 32px; border: 1px solid var(--line); border-radius: 7px; background: var(--hover); }
@@ -105,5 +108,13 @@ dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .picker .empty { color: var(--faint); text-align: center; }
 .picker .failure { margin: 0; color: #d93025; }
 .picker .failure:empty { display: none; }
+
+/* Backgrounds go with forced colours. */
+@media (forced-colors: active) {
+  #menus [role=menu] button:focus, .picker .entries button[aria-selected=true] {
+    forced-color-adjust: none; background: Highlight; color: HighlightText;
+  }
+  #menus button:focus-visible, #menus [aria-expanded=true] { outline: 2px solid Highlight; }
+}
 .picker footer .create { margin-right: auto; }
 `;
