@@ -65,8 +65,8 @@ function editorShowing(person: Person, text: string): Promise<Frame> {
 
 /** Opens the card of a change or a comment, which is a pin in a narrow pane. */
 async function openCard(editor: Frame, name: string) {
-  await editor.getByRole("button", { name: `Show ${name}`, exact: true }).click();
-  return editor.getByRole("article", { name, exact: true });
+  await editor.getByRole("button", { name: `Show ${name}:` }).click();
+  return editor.getByRole("article", { name: `${name}:` });
 }
 
 test("the person types in review mode while the agent proposes an edit, then decides and replies", async () => {

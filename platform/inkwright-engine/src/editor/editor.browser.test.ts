@@ -390,10 +390,10 @@ test("cards accept, reject, reply, edit, resolve and delete", async () => {
   const threads = async () =>
     read(await reopened(document), (draft) => draft.commentThreads().all());
   await click(
-    page.getByRole("article", { name: "Change by Ann" }).getByRole("button", { name: "Accept" }),
+    page.getByRole("article", { name: /^Change by Ann:/ }).getByRole("button", { name: "Accept" }),
   );
   await click(
-    page.getByRole("article", { name: "Change by Bob" }).getByRole("button", { name: "Reject" }),
+    page.getByRole("article", { name: /^Change by Bob:/ }).getByRole("button", { name: "Reject" }),
   );
   expect(await textsOf(document)).toEqual(["in sixty days", "", "price"]);
   expect(await changesOf(document)).toEqual([]);
@@ -412,9 +412,37 @@ test("cards accept, reject, reply, edit, resolve and delete", async () => {
   expect(await markupOf(document)).not.toContain("comment");
 });
 
+test("a commented passage is marked as one, and leads to its card", async () => {
+  const { root } = await mountEditor(REVIEWED);
+  const passage = () => root.querySelector('[role="mark"]');
+  await expect.poll(() => passage()?.textContent).toBe("price");
+  const card = () => root.getElementById(passage()!.getAttribute("aria-details")!);
+  await expect.poll(() => card()?.ariaLabel).toBe("Comment by Ann: Too high?");
+});
+
+test("Tab leads through the text, and works in it once somebody does", async () => {
+  const { document, root, paragraphs } = await mountEditor(PLAIN);
+  const tool = () => root.activeElement?.closest('[role="toolbar"]');
+  root.querySelector<HTMLElement>('[role="toolbar"] [tabindex="0"]')!.focus();
+  await press("{Tab}");
+  expect(root.activeElement?.ariaLabel).toBe("Document");
+  await press("{Shift+Tab}");
+  expect(tool()).toBeTruthy();
+  await press("{Tab}");
+  await press("{Tab}");
+  expect(root.activeElement).toBeNull();
+  await press("{Shift+Tab}");
+  expect(root.activeElement?.ariaLabel).toBe("Document");
+  expect((await textsOf(document))[0]).toBe("one two");
+  const { left, top } = paragraphs()[0]!.getBoundingClientRect();
+  await clickAt(left + 1, top + 8);
+  await press("{Tab}");
+  expect((await textsOf(document))[0]).toBe("\tone two");
+});
+
 test.each([
-  ["Change by Ann", "Accept"],
-  ["Comment by Ann", "Resolve"],
+  [/^Change by Ann:/, "Accept"],
+  [/^Comment by Ann:/, "Resolve"],
 ])("the keyboard undoes at once what was pressed in a card: %s, %s", async (card, name) => {
   const { document } = await mountEditor(REVIEWED, "review");
   const state = async () => [
@@ -506,7 +534,7 @@ test("the editor follows the system's dark colours, and the paper stays white", 
 
 test("in a narrow editor cards are pins, and a new comment is about the word at the caret", async () => {
   const { document, select } = await mountEditor(REVIEWED, "edit", 600);
-  await click(button("Show Change by Bob"));
+  await click(button("Show Change by Bob: Inserted extra"));
   await click(button("Accept"));
   select([1, 2]);
   await choose("Insert", "Add Comment");
@@ -527,11 +555,11 @@ test("in a narrow editor cards are pins, and a new comment is about the word at 
 test("comments are in view however large the document is shown", async () => {
   const { root } = await mountEditor(REVIEWED, "edit", 600);
   await choose("Zoom", "200%");
-  const pin = () => button("Show Comment by Ann").element().getBoundingClientRect();
+  const pin = () => button("Show Comment by Ann: Too high?").element().getBoundingClientRect();
   const desk = root.querySelector(".desk")!;
   await expect.poll(() => desk.scrollWidth).toBeGreaterThan(1000);
   await expect.poll(() => pin().right).toBeLessThan(600);
-  await click(button("Show Comment by Ann"));
+  await click(button("Show Comment by Ann: Too high?"));
   await expect.element(page.getByText("Too high?")).toBeVisible();
 });
 
@@ -676,7 +704,7 @@ test("a reply to a comment that is deleted doesn't go to another one with the sa
 
 test("keys that are meant for a card never reach the text", async () => {
   const { document, root } = await mountEditor(REVIEWED, "review");
-  const accept = page.getByRole("article", { name: "Change by Bob" }).getByRole("button").first();
+  const accept = page.getByRole("article", { name: /^Change by Bob:/ }).getByRole("button").first();
   (accept.element() as HTMLElement).focus();
   await edit(document, (draft) => draft.replaceText("extra", "extra words"), "Bob");
   await expect.element(page.getByText("extra words").last()).toBeVisible();
@@ -820,7 +848,7 @@ test("a download is named after the file, and one that is refused says why", asy
 test("a notice lies above an open card", async () => {
   const { editor, root } = await mountEditor(REVIEWED, "edit", 600);
   editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
-  await click(button("Show Change by Bob"));
+  await click(button("Show Change by Bob: Inserted extra"));
   const card = root.querySelector(".card.active > .content")!.getBoundingClientRect();
   (root.host.parentElement as HTMLElement).style.height = `${card.bottom + 20}px`;
   await choose("Download", "Download RTF");

@@ -44,6 +44,8 @@ const STORY_NAMES: Record<string, string> = {
   textbox: " in a text box",
 };
 const QUOTE_LENGTH = 90;
+/** The length of the words that tell a card from others of the same author. */
+const NAME_LENGTH = 40;
 const DATES = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 /** Text that changes exactly when an annotation's card has to be drawn anew. */
@@ -63,13 +65,22 @@ export function cardSignature(
   );
 }
 
+/** The id of an annotation's card, by which the commented passage names it. */
+export function cardId({ id }: Annotation): string {
+  return `card-${id.replaceAll(" ", "-")}`;
+}
+
 /** Draws the card of a thread or a tracked change. */
-export function drawCard({ thread, changes }: Annotation, context: CardContext): HTMLElement {
+export function drawCard(annotation: Annotation, context: CardContext): HTMLElement {
+  const { thread, changes } = annotation;
   const author = thread ? thread.comment.author : changes[0]!.author;
-  const label = `${thread ? "Comment" : "Change"} by ${author ?? "an unnamed author"}`;
+  const content = thread ? threadContent(thread, context) : changeContent(changes, context);
+  const said = thread ? thread.comment.text : content.at(-1)!.textContent;
+  const label = `${thread ? "Comment" : "Change"} by ${author ?? "an unnamed author"}: ${beginningOf(said)}`;
   return create(
     "article",
     {
+      id: cardId(annotation),
       class: thread?.resolved ? "card resolved" : "card",
       "aria-label": label,
       style: `--author:${context.colorOf(author)}`,
@@ -79,11 +90,7 @@ export function drawCard({ thread, changes }: Annotation, context: CardContext):
       { type: "button", class: "pin", title: label, "aria-label": `Show ${label}` },
       icon(thread ? "comment" : "edit"),
     ),
-    create(
-      "div",
-      { class: "content" },
-      ...(thread ? threadContent(thread, context) : changeContent(changes, context)),
-    ),
+    create("div", { class: "content" }, ...content),
   );
 }
 
@@ -125,7 +132,7 @@ function heading(
   );
 }
 
-function changeContent(changes: readonly Change[], context: CardContext): (HTMLElement | string)[] {
+function changeContent(changes: readonly Change[], context: CardContext): HTMLElement[] {
   // Another author may have deleted all that was inserted.
   const isLeft = ({ preview, scope }: Change) => preview !== "" || scope !== "text";
   const [first = changes[0]!, second] = changes.filter(isLeft);
@@ -153,8 +160,12 @@ function verbOf({ type, scope, preview }: Change): string {
 }
 
 function quote({ preview }: Change): HTMLElement {
-  const text = preview.replaceAll(OBJECT_CHARACTER, "▣").replace(/\s+/g, " ").trim();
-  return create("q", {}, text.length > QUOTE_LENGTH ? `${text.slice(0, QUOTE_LENGTH)}…` : text);
+  return create("q", {}, beginningOf(preview.replaceAll(OBJECT_CHARACTER, "▣"), QUOTE_LENGTH));
+}
+
+function beginningOf(words: string, length = NAME_LENGTH): string {
+  const text = words.replace(/\s+/g, " ").trim();
+  return text.length > length ? `${text.slice(0, length)}…` : text;
 }
 
 function threadContent(thread: Thread, context: CardContext): HTMLElement[] {

@@ -9,7 +9,7 @@ import { replyTo } from "../actions/review-actions.ts";
 import { caretAt, type Snapshot } from "../commands/selection.ts";
 import { positionOf } from "../surface/positions.ts";
 import type { Marking, Surface } from "../surface/surface.ts";
-import { type CardContext, cardSignature, drawCard } from "./cards.ts";
+import { type CardContext, cardId, cardSignature, drawCard } from "./cards.ts";
 import { create } from "./dom.ts";
 import type { UnsentComment } from "./popups.ts";
 
@@ -201,11 +201,13 @@ export class Margin {
         (annotation) => annotation === active || (annotation.thread && !annotation.thread.resolved),
       )
       .flatMap((annotation) => {
-        const attributes = {
-          class: annotation.thread
-            ? `commented${annotation === active ? " active" : ""}`
-            : "active-change",
-        };
+        const attributes = annotation.thread
+          ? ({
+              class: `commented${annotation === active ? " active" : ""}`,
+              role: "mark",
+              "aria-details": cardId(annotation),
+            } as const)
+          : { class: "active-change" };
         return annotation.anchors.map(({ paragraph, begin, end }) => ({
           key: paragraph.key,
           begin,

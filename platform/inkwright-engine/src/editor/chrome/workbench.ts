@@ -146,7 +146,7 @@ export class Workbench {
     if (event.isComposing) return;
     const isInText = event.target === this.surface.view.dom;
     if (isInText) this.surface.readSelection();
-    // The text consumes Tab, so Escape moves the focus out of it.
+    // The text consumes Tab while somebody works there, so Escape moves the focus out of it.
     if (isInText && event.key === "Escape") this.toolbar.focus();
     const action = this.catalogue.forKey(event);
     if (!action || (action.edits && (event.target as Element).matches("input, textarea"))) return;

@@ -25,6 +25,7 @@ import {
 import { readHtml } from "./html-reader.ts";
 import { selectionBetween } from "./positions.ts";
 import { moveByRow, tableAround } from "./row-moves.ts";
+import { TabPassage } from "./tab-passage.ts";
 import { uprightPicture } from "./upright-picture.ts";
 
 /**
@@ -43,8 +44,6 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     Delete: remove("forward", "character"),
     "Ctrl-Delete": remove("forward", "word"),
     "Alt-Delete": remove("forward", "word"),
-    Tab: () => pressTab(session, 1),
-    "Shift-Tab": () => pressTab(session, -1),
     // The browser would skip whatever it has not laid out yet, which is all that is far from the screen.
     ...Object.fromEntries(
       ["Ctrl", "Alt"].flatMap((key) => [
@@ -64,6 +63,13 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
     consuming(() => attempt(handle)),
   ]);
 
+  const passage = new TabPassage(session);
+  const tab = (steps: 1 | -1) => () => {
+    if (passage.leadsOn) return false;
+    attempt(() => pressTab(session, steps));
+    return true;
+  };
+
   /** Where the mouse was pressed, until it is released. After three clicks, it selects whole paragraphs. */
   let pressed: { x: number; y: number; isBeside: boolean; paragraph?: number } | undefined;
 
@@ -80,6 +86,8 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
   return {
     handleKeyDown: keydownHandler({
       ...Object.fromEntries(bindings),
+      Tab: tab(1),
+      "Shift-Tab": tab(-1),
       ArrowUp: moveByRow(session, -1, false),
       ArrowDown: moveByRow(session, 1, false),
       "Shift-ArrowUp": moveByRow(session, -1, true),
@@ -88,9 +96,13 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
 
     handleDOMEvents: {
       keydown(_view, event) {
+        passage.noteKeyDown(event);
         const selectsAll = /^(Control|Meta)\+a$/.test(keyChord(event));
         if (selectsAll) selectAll(session, event);
         return selectsAll;
+      },
+      keyup(_view, event) {
+        passage.noteKeyUp(event);
       },
       // Typed text arrives with `beforeinput`; the view would insert some of it by itself.
       keypress: () => true,
@@ -101,6 +113,7 @@ export function inputProps(session: Session, attempt: Attempt): EditorProps {
         return true;
       },
       mousedown(view, event) {
+        passage.noteWork();
         if (event.button !== 0) {
           pointAt(session, view, event);
           return false;

@@ -18,7 +18,7 @@ import { paragraphStartsOf, positionOf, selectionBetween, viewSelectionOf } from
 /** A stretch of a paragraph that is drawn with a class or a style, without being changed. */
 export interface Marking extends TextRange {
   readonly key: number;
-  readonly attributes: { class: string; style?: string };
+  readonly attributes: { class: string; style?: string; role?: "mark"; "aria-details"?: string };
 }
 
 /** The first screen needs no more blocks than this. The others follow once it is painted. */
@@ -56,6 +56,7 @@ export class Surface {
         role: "textbox",
         "aria-multiline": "true",
         "aria-label": "Document",
+        "aria-description": "Press Escape to leave the text.",
         spellcheck: "false",
         tabindex: "0",
       },
