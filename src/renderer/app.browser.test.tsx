@@ -7,7 +7,7 @@ import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { type Locator, page, userEvent } from "vitest/browser";
-import { selectAgent } from "./jobs/navigation.ts";
+import { openSettings, selectAgent } from "./jobs/navigation.ts";
 import { agents } from "./shared/jobs.ts";
 import { openWindow } from "./testing/open-window.tsx";
 
@@ -153,6 +153,27 @@ test("a person who returns to a job while its document is being saved stays ther
   expect(desktop.setSelectedAgent).toHaveBeenLastCalledWith("a");
 
   await show("b");
+});
+
+test("by key alone a task is deleted and brought back, and the settings are opened and closed", async () => {
+  await openWindow([job("a"), job("b")], { askToKeepJob: () => false });
+  await show("a");
+  const inbox = page.getByRole("complementary");
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const focus = (name: string) => (button(name).element() as HTMLElement).focus();
+  await userEvent.keyboard("{Tab}");
+  focus("Delete Task a");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Undo")).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Delete Task a")).toBeInTheDocument();
+  await expect.element(inbox.getByRole("button", { name: /^Task b/ })).toHaveFocus();
+
+  focus("Open a folder");
+  openSettings();
+  await expect.element(button("Close settings")).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Open a folder")).toHaveFocus();
 });
 
 test("notices of the start and of the main process become toasts", async () => {

@@ -24,6 +24,7 @@ import {
 } from "./shared/app-toasts.ts";
 import { connectDesktop, desktop } from "./shared/desktop.ts";
 import { agents, areAgentsListed } from "./shared/jobs.ts";
+import { followLostFocus } from "./shared/lost-focus.ts";
 import { selectedAgentId, transcript } from "./shared/selection.ts";
 import { stopAll, watch } from "./shared/store.ts";
 
@@ -56,6 +57,7 @@ export function startWindow(ipc: DesktopClient): () => void {
     startCanvas(),
     startOverlayReports(),
     startAnswerAutoOpen(),
+    followLostFocus(),
   );
 }
 

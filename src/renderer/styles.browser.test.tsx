@@ -3,7 +3,7 @@ import { PLINTH_THEME_PROPERTIES } from "@kyr/agent-ui/plinth/tessary-theme.ts";
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
 import { expect, onTestFinished, test } from "vitest";
-import { page } from "vitest/browser";
+import { cdp, page } from "vitest/browser";
 
 const styleOf = (text: string) => getComputedStyle(page.getByText(text).element());
 
@@ -37,4 +37,33 @@ test("a component wins over the reset, a utility class over it, and the motion t
     "20px",
     "0.11s",
   ]);
+});
+
+test("what is chosen is seen in forced colours, too", async () => {
+  const setMedia = async (value: string) => {
+    await cdp().send("Emulation.setEmulatedMedia", {
+      features: [{ name: "forced-colors", value }],
+    });
+  };
+  await setMedia("active");
+  onTestFinished(() => setMedia("none"));
+  await renderScreen(
+    <>
+      <button type="button" aria-current="page" className="bg-muted">
+        <span className="text-muted-foreground">Chosen</span>
+      </button>
+      <button type="button">
+        <span className="text-muted-foreground">Other</span>
+      </button>
+      <mark style={{ background: "Highlight", color: "HighlightText" }}>System</mark>
+    </>,
+  );
+  const look = (name: string) => {
+    const { backgroundColor } = getComputedStyle(
+      page.getByText(name).element().closest("button, mark")!,
+    );
+    return [backgroundColor, styleOf(name).color];
+  };
+  await expect.poll(() => look("Chosen")).toEqual(look("System"));
+  expect(look("Other")).not.toEqual(look("System"));
 });

@@ -1,7 +1,8 @@
 import { DEFAULT_TOAST_LIFETIME_MS, ToastCard } from "@kyr/agent-ui/toasts/toast-card.tsx";
 import { ActionButton } from "@kyr/core/buttons/action-button.tsx";
+import { isFocusVisible } from "@kyr/core/utils/widget-internals.ts";
 import { keyChord } from "@kyr/node-kit/key-chord.ts";
-import { useCallback, useEffect } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { useStore } from "../shared/store.ts";
 import { commitDelete, pendingDeletes, undoDelete } from "./job-deletion.ts";
 
@@ -17,20 +18,29 @@ interface DeleteUndoToastProps {
 function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastProps) {
   // A new function would restart the countdown whenever another toast comes or goes.
   const commit = useCallback(() => onCommit(agentId), [onCommit, agentId]);
+  // Whoever deletes by key could hardly reach the button in time. While it has the focus, the toast stays.
+  const [isByKey] = useState(isFocusVisible);
   return (
     <ToastCard
       kind="info"
       title={`Deleted “${title}”`}
       durationMs={DEFAULT_TOAST_LIFETIME_MS}
       onDismiss={commit}
-      actions={<ActionButton label="Undo" className="ui-compact" onPress={() => onUndo(agentId)} />}
+      actions={
+        <ActionButton
+          autoFocus={isByKey}
+          label="Undo"
+          className="ui-compact"
+          onPress={() => onUndo(agentId)}
+        />
+      }
     />
   );
 }
 
 /**
  * One toast for each deletion that can still be undone, in the order asked. The key for undoing brings the
- * last one back, because the toasts are gone before whoever uses the keyboard alone reaches them.
+ * last one back.
  */
 export function DeleteUndoToasts() {
   const undoable = useStore(pendingDeletes).filter(

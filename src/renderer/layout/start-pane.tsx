@@ -29,6 +29,7 @@ function SettingsHeading() {
     <>
       <JobHeading title="Settings" />
       <ActionIconButton
+        autoFocus
         icon={CloseIcon}
         variant="ghost"
         size="sm"

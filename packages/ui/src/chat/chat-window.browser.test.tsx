@@ -35,6 +35,31 @@ test("a prompt is sent trimmed, and refused while the agent works", async () => 
   expect(chat.onSend).toHaveBeenCalledOnce();
 });
 
+test("who listens hears that the agent works, asks and has answered, and who says what", async () => {
+  const chat = await renderChat({ messages: [QUESTION] });
+  const heard = () =>
+    page
+      .getByRole("status")
+      .elements()
+      .map(({ textContent }) => textContent)
+      .join("");
+  expect(heard()).toBe("");
+  await chat.update({ busy: true });
+  await expect.poll(heard).toBe("Working…");
+  const request: PendingUiRequest = { id: "r", method: "confirm", title: "Delete a.pdf?" };
+  const asks = { kind: "permission", request } as const;
+  await chat.update({ messages: [QUESTION, answer(asks)] });
+  await expect.poll(heard).toContain("The agent asks: Delete a.pdf?");
+  const said = [QUESTION, answer({ ...asks, resolved: true }, "Thirty days.")];
+  await chat.update({ messages: said });
+  await expect.poll(heard).toBe("Working…");
+  await chat.update({ busy: false });
+  await expect.poll(heard).toBe("The agent has answered.");
+  await expect
+    .element(page.getByTestId("chat-scroll"))
+    .toMatchTextContent(/^You: What is the notice.*Agent: Delete a\.pdf.*Thirty days/);
+});
+
 test("a job's composer shows what its owner holds", async () => {
   const drafts = createDrafts();
   const chat = await renderChat({ drafts });

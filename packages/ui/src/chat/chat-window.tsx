@@ -13,6 +13,7 @@ import { Transcript } from "./messages/transcript.tsx";
 import { sectionsOf } from "./messages/transcript-sections.ts";
 import { useBacklog } from "./messages/use-backlog.ts";
 import { scrollSignal, useScrollFollowing } from "./messages/use-scroll-following.ts";
+import { TurnAnnouncement } from "./turn-announcement.tsx";
 import { useReturnToComposer } from "./use-return-to-composer.ts";
 
 /** Everything a chat window shows and does. Callbacks should keep their identity between renders. */
@@ -66,6 +67,7 @@ function JobWindow({ messages, onDropDocuments, ...given }: JobWindowProps) {
       className="relative flex h-full min-h-0 min-w-0 flex-1 flex-col"
     >
       <h2 className="sr-only">Conversation</h2>
+      <TurnAnnouncement messages={messages} busy={busy} />
       <div
         {...KEYBOARD_SCROLLABLE}
         ref={areaRef}

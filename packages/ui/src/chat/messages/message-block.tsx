@@ -60,15 +60,25 @@ export function MessageBlock(props: MessageBlockProps) {
       </IdentifiedPart>
     );
   });
-  if (message.role === "user") return <UserMessage {...props}>{content}</UserMessage>;
+  if (message.role === "user") {
+    return (
+      <>
+        <Speaker name="You" />
+        <UserMessage {...props}>{content}</UserMessage>
+      </>
+    );
+  }
   if (message.role === "system") {
     return <div className="text-muted-foreground text-xs italic">{content}</div>;
   }
   return (
-    <div data-testid={isLast ? `message-${message.id}` : undefined} className="group/message">
-      <div className="flex flex-col gap-2">{content}</div>
-      {isLast && <MessageControls message={message} now={environment.now} align="start" />}
-    </div>
+    <>
+      <Speaker name="Agent" />
+      <div data-testid={isLast ? `message-${message.id}` : undefined} className="group/message">
+        <div className="flex flex-col gap-2">{content}</div>
+        {isLast && <MessageControls message={message} now={environment.now} align="start" />}
+      </div>
+    </>
   );
 }
 
@@ -130,6 +140,11 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
       )}
     </div>
   );
+}
+
+/** Who speaks is seen by the look of a message. Screen readers read it first. */
+function Speaker({ name }: { readonly name: string }) {
+  return <span className="sr-only select-none">{`${name}: `}</span>;
 }
 
 interface IdentifiedPartProps {

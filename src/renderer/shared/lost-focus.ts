@@ -1,0 +1,55 @@
+/** How many places the focus can go back to. */
+const REMEMBERED_PLACES = 20;
+
+/**
+ * Gives the focus a place when the element that had it disappears: where it was last, if that is still there, or else
+ * in the main area. Otherwise whoever uses no mouse would have to start from the top of the window. Returns the function
+ * that stops it.
+ */
+export function followLostFocus(): () => void {
+  /** The elements that had the focus, the last one at the end. */
+  let places: HTMLElement[] = [];
+  let frame: number | undefined;
+
+  function noteFocus({ target }: FocusEvent): void {
+    if (!(target instanceof HTMLElement)) return;
+    places = [...places.filter((place) => place !== target), target].slice(-REMEMBERED_PLACES);
+  }
+
+  /** Whoever removes an element may move its focus by the next frame, as dialogs do. */
+  function lookSoon(): void {
+    if (frame !== undefined || document.activeElement !== document.body) return;
+    frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => {
+        frame = undefined;
+        if (isLost()) restore();
+      });
+    });
+  }
+
+  /** Somebody who leaves an element that is still there wants no other. */
+  function isLost(): boolean {
+    const last = places.at(-1);
+    const { activeElement, body } = document;
+    return document.hasFocus() && activeElement === body && last?.checkVisibility() === false;
+  }
+
+  function restore(): void {
+    const controls = document.querySelectorAll<HTMLElement>("main :is(textarea, button)");
+    for (const place of [...places.toReversed(), ...controls]) {
+      place.focus({ preventScroll: true });
+      if (document.activeElement === place) return;
+    }
+  }
+
+  const removals = new MutationObserver(lookSoon);
+  removals.observe(document.body, { childList: true, subtree: true });
+  document.addEventListener("focusin", noteFocus);
+  document.addEventListener("focusout", lookSoon);
+  return () => {
+    removals.disconnect();
+    document.removeEventListener("focusin", noteFocus);
+    document.removeEventListener("focusout", lookSoon);
+    if (frame !== undefined) cancelAnimationFrame(frame);
+  };
+}
