@@ -1,4 +1,5 @@
-import { PDFName, PDFNumber } from "@cantoo/pdf-lib";
+import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
+import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.ts";
 import { withIdeographFont } from "@kyr/test-kit/ideograph-font.ts";
 import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import type { Locator, Page } from "playwright-core";
@@ -244,6 +245,24 @@ test("Tab goes on from the last field of a page to the first one of the next", a
   await keyboard.type("1300");
   const fields = await (await viewer.save()).listFields();
   expect(fields.map(({ value }) => value)).toEqual(["1200", "1300", ""]);
+});
+
+test("each field of a form has the form's words for it as its name, or else its own name", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const { dict } = pdf.getForm().getTextField("surname").acroField;
+    dict.set(PDFName.of("TU"), PDFString.of("Tenant's surname"));
+  });
+  const { frame, page } = await view(bytes);
+  for (const [role, name] of [
+    ["textbox", "Tenant's surname"],
+    ["checkbox", "agree"],
+    ["radio", "plan: monthly"],
+    ["radio", "plan: yearly"],
+    ["combobox", "city"],
+  ] as const)
+    await frame.getByRole(role, { name, exact: true }).waitFor();
+  expect(await accessibilityViolations(page.frames()[1]!)).toEqual([]);
 });
 
 test("a text can be undone while it is being typed", async () => {

@@ -11,6 +11,9 @@ export interface FrameOptions {
   signal: AbortSignal;
 }
 
+/** What screen readers call the frame and its document. */
+const TITLE = "PDF viewer";
+
 const COLOR_SCHEMES = { AUTO: "light dark", LIGHT: "light", DARK: "dark" };
 
 /**
@@ -19,10 +22,10 @@ const COLOR_SCHEMES = { AUTO: "light dark", LIGHT: "light", DARK: "dark" };
  */
 export async function createFrame({ container, assets, theme, styleSheets, signal }: FrameOptions) {
   const frame = document.createElement("iframe");
-  frame.title = "PDF viewer";
+  frame.title = TITLE;
   frame.style.cssText = "display:block;width:100%;height:100%;border:0;visibility:hidden";
   frame.srcdoc = [
-    `<!doctype html><html lang="en" style="color-scheme:${COLOR_SCHEMES[theme]}">`,
+    `<!doctype html><html lang="en" style="color-scheme:${COLOR_SCHEMES[theme]}"><title>${TITLE}</title>`,
     `<script>pdfWorker = (${startWorker})(${JSON.stringify(`${assets}worker.js`)})</script>`,
     ...[`${assets}view.css`, ...styleSheets].map(
       (address) => `<link rel="stylesheet" href="${escapeAttribute(address)}">`,

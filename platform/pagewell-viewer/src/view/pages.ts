@@ -2,6 +2,7 @@ import { AnnotationEditorType, type PDFDocumentProxy, TextLayer } from "pdfjs-di
 import type { PDFPageView } from "pdfjs-dist/web/pdf_viewer.mjs";
 import { element } from "./element.ts";
 import { Finder } from "./finder.ts";
+import { prepareControls } from "./form-controls.ts";
 import { assetUrl, EventBus, GenericL10n, PDFLinkService, PDFViewer } from "./pdfjs.ts";
 
 /** The colours that the highlighter offers, by the names that pdf.js has labels for. */
@@ -57,15 +58,6 @@ interface Column {
   remove(): void;
 }
 
-/**
- * Lets Tab go on from the last field of a page to the first one of the next. It would stop at the page's text between
- * them, where what is typed gets lost, and the next value would go into the field that this one was for.
- */
-function skipTextOfForm({ source }: { source: PDFPageView }): void {
-  const hasFields = source.annotationLayer?.div?.querySelector("input, select, textarea");
-  if (hasFields && source.textLayer) source.textLayer.div.tabIndex = -1;
-}
-
 /** The scrolling column of pages: pdf.js's viewer with its services. */
 export class Pages {
   readonly #shownEvents = new ShownEvents();
@@ -92,7 +84,7 @@ export class Pages {
     // Left to itself, the viewer labels every page for screen readers before it draws the first.
     this.events.on("pagesloaded", () => this.#l10n.translate(this.scroller), { once: true });
     this.events.on("textlayerrendered", () => this.#freeEvictedText());
-    this.events.on("annotationlayerrendered", skipTextOfForm);
+    this.events.on("annotationlayerrendered", prepareControls);
     // The browser empties every canvas when its graphics process dies.
     this.scroller.addEventListener("contextrestored", () => this.#redraw(), true);
     this.#followScreen();

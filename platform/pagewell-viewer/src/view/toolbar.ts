@@ -42,7 +42,7 @@ export function createToolbar(parts: ToolbarParts): HTMLElement {
     toolButtons(parts),
     toggleButton("search", "Search", () => (search.isOpen ? search.close() : search.open())),
   );
-  return element("div", { className: "Ormskel-Toolbar" }, controls, notice);
+  return element("header", { className: "Ormskel-Toolbar" }, controls, notice);
 }
 
 function sidebarToggle({ state }: ToolbarParts): HTMLElement {
