@@ -704,7 +704,10 @@ test("a reply to a comment that is deleted doesn't go to another one with the sa
 
 test("keys that are meant for a card never reach the text", async () => {
   const { document, root } = await mountEditor(REVIEWED, "review");
-  const accept = page.getByRole("article", { name: /^Change by Bob:/ }).getByRole("button").first();
+  const accept = page
+    .getByRole("article", { name: /^Change by Bob:/ })
+    .getByRole("button")
+    .first();
   (accept.element() as HTMLElement).focus();
   await edit(document, (draft) => draft.replaceText("extra", "extra words"), "Bob");
   await expect.element(page.getByText("extra words").last()).toBeVisible();
