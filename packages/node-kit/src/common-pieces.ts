@@ -47,7 +47,13 @@ function longestAscending(pairs: readonly Pair[]): Pair[] {
 }
 
 /** Makes one common word outweigh any number of common gaps. */
-const WORD_WEIGHT = 4096;
+export const WORD_WEIGHT = 4096;
+
+type WeightOf = (piece: string) => number;
+
+function usualWeightOf(piece: string): number {
+  return piece.trim() === "" ? 1 : WORD_WEIGHT;
+}
 
 /** The most pairs of pieces that are compared each with each, which takes some 10 ms. */
 const LARGEST_TABLE = 4_000_000;
@@ -56,8 +62,12 @@ const LARGEST_TABLE = 4_000_000;
  * The words and gaps that two texts have in common, in order. Long texts are first cut at the words that each of
  * them has only once; what is still too long between two of those counts as rewritten.
  */
-export function commonPieces(a: readonly string[], b: readonly string[]): Pair[] {
-  if (a.length * b.length <= LARGEST_TABLE) return bestCommonPieces(a, b);
+export function commonPieces(
+  a: readonly string[],
+  b: readonly string[],
+  weightOf: WeightOf = usualWeightOf,
+): Pair[] {
+  if (a.length * b.length <= LARGEST_TABLE) return bestCommonPieces(a, b, weightOf);
   const shortest = Math.min(a.length, b.length);
   let start = 0;
   while (start < shortest && a[start] === b[start]) start++;
@@ -68,7 +78,7 @@ export function commonPieces(a: readonly string[], b: readonly string[]): Pair[]
   let [i, j] = [start, start];
   for (const [nextI, nextJ] of [...uniquePieces(a, b, start, end), [oldEnd, newEnd] as const]) {
     if ((nextI - i) * (nextJ - j) <= LARGEST_TABLE) {
-      const between = bestCommonPieces(a.slice(i, nextI), b.slice(j, nextJ));
+      const between = bestCommonPieces(a.slice(i, nextI), b.slice(j, nextJ), weightOf);
       for (const [old, now] of between) pairs.push([i + old, j + now]);
     }
     if (nextI < oldEnd) pairs.push([nextI, nextJ]);
@@ -78,9 +88,9 @@ export function commonPieces(a: readonly string[], b: readonly string[]): Pair[]
   return pairs;
 }
 
-/** The common subsequence with the most words, and among those the most gaps. */
-function bestCommonPieces(a: readonly string[], b: readonly string[]): Pair[] {
-  const common = commonWeights(a, b);
+/** The common subsequence with the greatest weight: by default the most words, and among those the most gaps. */
+function bestCommonPieces(a: readonly string[], b: readonly string[], weightOf: WeightOf): Pair[] {
+  const common = commonWeights(a, b, weightOf);
   const pairs: Pair[] = [];
   let [i, j] = [0, 0];
   while (i < a.length && j < b.length) {
@@ -92,12 +102,12 @@ function bestCommonPieces(a: readonly string[], b: readonly string[]): Pair[] {
 }
 
 /** The weight of the best common subsequence of the pieces from a[i] and from b[j] on. */
-function commonWeights(a: readonly string[], b: readonly string[]) {
+function commonWeights(a: readonly string[], b: readonly string[], weightOf: WeightOf) {
   const width = b.length + 1;
   const table = new Int32Array((a.length + 1) * width);
   const common = (i: number, j: number) => table[i * width + j]!;
   for (let i = a.length - 1; i >= 0; i--) {
-    const weight = a[i]!.trim() === "" ? 1 : WORD_WEIGHT;
+    const weight = weightOf(a[i]!);
     for (let j = b.length - 1; j >= 0; j--) {
       table[i * width + j] =
         a[i] === b[j]

@@ -1,4 +1,5 @@
-import { COMMENT_MARKERS } from "../model/comments.ts";
+import { paragraphsOf } from "../model/blocks.ts";
+import { COMMENT_MARKERS, threadsOf } from "../model/comments.ts";
 import { entryById } from "../model/parts.ts";
 import { fieldPartOf, type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { NOTE_REFERENCES, noteOf } from "../model/stories.ts";
@@ -9,6 +10,7 @@ import { isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { leavesCutAt, paragraphBuilder } from "./leaves.ts";
 import type { Token } from "./merged-text.ts";
+import { bookmarkNamesOf } from "./moved-ranges.ts";
 import { isControl } from "./slots.ts";
 
 /** A piece of a document's blocks. */
@@ -36,6 +38,32 @@ export function companionOf(
   if (kind) return noteOf(state, kind, id);
   return COMMENT_MARKERS.has(name) ? entryById(state, "comments", id) : undefined;
 }
+
+/** The name of the bookmark that a marker begins or ends. */
+export function bookmarkOf(
+  state: PackageState,
+  { name, attributes }: XmlElement,
+): string | undefined {
+  return name.startsWith("w:bookmark") ? bookmarkNamesOf(state).get(attributes["w:id"]) : undefined;
+}
+
+/** The words of the note that a marker refers to, or of the comment and the replies to it. */
+export function wordsBehind(state: PackageState, marker: XmlElement): string | undefined {
+  const companion = companionOf(state, marker);
+  if (!companion) return undefined;
+  const replies = COMMENT_MARKERS.has(marker.name)
+    ? repliesById(state).get(marker.attributes["w:id"]!)
+    : undefined;
+  return [
+    ...paragraphsOf(companion).map(plainTextOf),
+    ...(replies ?? []).map(({ text }) => text),
+  ].join("\n");
+}
+
+const repliesById = cached(
+  (state: PackageState) =>
+    new Map(threadsOf(state).map(({ comment, replies }) => [comment.id, replies])),
+);
 
 /** Cuts blocks, or other elements, into what can be merged on its own. */
 export function tokensOf(blocks: readonly XmlElement[], state: PackageState): DocumentToken[] {
@@ -133,13 +161,14 @@ function hasOpenField(leaves: readonly Leaf[]): boolean {
 function tokenOf(leaves: readonly Leaf[], state: PackageState): DocumentToken {
   const text = leaves.map((leaf) => leaf.text).join("");
   const isWord = leaves.every((leaf) => isPlainText(leaf) && !leaf.wrappers.some(isControl));
-  const companions = leaves.map((leaf) => companionOf(state, leaf.element));
-  const objects = leaves.map((leaf, at) =>
-    companions[at] ? `${leaf.element.name} ${companions[at].key}` : markupOf(leaf.element),
-  );
+  const objects = leaves.map(({ element: each }) => {
+    // Other programs give new ids to notes, comments and bookmarks.
+    const name = companionOf(state, each)?.key ?? bookmarkOf(state, each);
+    return name === undefined ? markupOf(each) : `${each.name} ${name}`;
+  });
   return {
     id: isWord ? text : `\ufffc${objects.join("")}`,
-    look: [...leaves.map(formatOf), ...companions.map((each) => each && markupOf(each))].join(""),
+    look: leaves.map((leaf) => formatOf(leaf) + (wordsBehind(state, leaf.element) ?? "")).join(""),
     text,
     endsBlock: false,
     leaves,

@@ -1,4 +1,4 @@
-import { commonPieces } from "@kyr/node-kit/common-pieces.ts";
+import { commonPieces, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
 
 /** What is changed as a whole when two people have worked on one text: a word, a gap, an object or a table. */
 export interface Token {
@@ -30,8 +30,13 @@ export interface Merge<Piece extends Token> {
  * theirs count.
  */
 export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
-  const { before, after, current } = merge;
-  const places = new Map(commonPieces(idsOf(before), idsOf(current)));
+  const { current } = merge;
+  const [markersBefore, markersNow] = [markersIn(merge.before), markersIn(current)];
+  const [before, after] = [merge.before, merge.after].map((pieces) =>
+    // What others have removed is no place that words could stand at.
+    pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
+  ) as [Piece[], Piece[]];
+  const places = new Map(commonIn(before, current));
   const removed = new Set<number>();
   const added = new Map<number, Piece[]>();
   const changed = new Map<number, Piece>();
@@ -121,7 +126,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   }
 
   let [index, next] = [0, 0];
-  const kept = commonPieces(idsOf(before), idsOf(after));
+  const kept = withoutEnclosedMarkers(commonIn(before, after), before, after);
   for (const [old, fresh] of [...kept, [before.length, after.length] as const]) {
     if (old > index) replace(index, old, after.slice(next, fresh));
     else if (fresh > next) insert(index, after.slice(next, fresh));
@@ -129,15 +134,52 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     if (at !== undefined) changed.set(at, merge.merged(before[old]!, after[fresh]!, current[at]!));
     [index, next] = [old + 1, fresh + 1];
   }
+  const standing = markersIn(current.filter((_, at) => !removed.has(at)));
+  const addedAt = (at: number) => (added.get(at) ?? []).filter(({ id }) => !standing.has(id));
   const result = current.flatMap((each, at) => [
-    ...(added.get(at) ?? []),
+    ...addedAt(at),
     ...(removed.has(at) ? [] : [changed.get(at) ?? each]),
   ]);
-  return [...result, ...(added.get(current.length) ?? [])];
+  return [...result, ...addedAt(current.length)];
 }
 
-function idsOf(pieces: readonly Token[]): string[] {
-  return pieces.map(({ id }) => id);
+/** A marker outweighs gaps, but no word. */
+const MARKER_WEIGHT = 64;
+
+/** The places of the pieces that two versions of a text have in common. */
+function commonIn(a: readonly Token[], b: readonly Token[]) {
+  const markers = markersIn(a);
+  const weightOf = (id: string) =>
+    markers.has(id) ? MARKER_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
+  return commonPieces(
+    a.map(({ id }) => id),
+    b.map(({ id }) => id),
+    weightOf,
+  );
+}
+
+/** Leaves out the markers within what was added. They come with it, or not at all. */
+function withoutEnclosedMarkers(
+  kept: readonly Pair[],
+  before: readonly Token[],
+  after: readonly Token[],
+): readonly Pair[] {
+  const isKeptBeside = (pieces: readonly Token[], side: 0 | 1) => {
+    const known = new Set(kept.map((pair) => pair[side]));
+    return (at: number, step: 1 | -1) => {
+      let next = at + step;
+      while (pieces[next] && isBare(pieces[next]!)) next += step;
+      return !pieces[next] || known.has(next);
+    };
+  };
+  const [isOld, isStill] = [isKeptBeside(before, 0), isKeptBeside(after, 1)];
+  const isEnclosed = ([old, fresh]: Pair) =>
+    ([1, -1] as const).every((step) => isOld(old, step) && !isStill(fresh, step));
+  return kept.filter((pair) => !isBare(before[pair[0]]!) || !isEnclosed(pair));
+}
+
+function markersIn(pieces: readonly Token[]): Set<string> {
+  return new Set(pieces.flatMap((each) => (isBare(each) ? each.id : [])));
 }
 
 /** Whether a piece is only a marker, such as the start of a comment. */

@@ -1,6 +1,6 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
-import { mainPartOf } from "../model/parts.ts";
+import { mainPartOf, storyPartsOf } from "../model/parts.ts";
 import { isRangeMarker, type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
@@ -118,6 +118,18 @@ export function withFollowingRanges(before: PackageState, after: PackageState): 
     withoutRanges(after, part, names),
   );
 }
+
+/** The names of a document's bookmarks, by their ids. */
+export const bookmarkNamesOf = cached(
+  (state: PackageState) =>
+    new Map(
+      storyPartsOf(state).flatMap(({ root }) =>
+        rangeMarkersIn(root).flatMap(({ name, attributes }) =>
+          name === "w:bookmarkStart" ? [[attributes["w:id"], attributes["w:name"]] as const] : [],
+        ),
+      ),
+    ),
+);
 
 /** Completes the ranges of a part that have only one of their ends, but were whole or missing before. */
 export function withWholeRanges(before: XmlElement, after: XmlElement): XmlElement {

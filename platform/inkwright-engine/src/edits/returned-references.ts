@@ -6,18 +6,19 @@ import type { PackageState } from "../package/package.ts";
 import { relationshipById } from "../package/relationships.ts";
 import {
   cached,
+  characterDataOf,
   childrenNamed,
   element,
   elementsOf,
-  isSameXml,
   mapChildren,
   withAppended,
   withAttributes,
   type XmlElement,
 } from "../xml/tree.ts";
-import { companionOf } from "./document-tokens.ts";
+import { bookmarkOf, companionOf } from "./document-tokens.ts";
 import type { Editing } from "./editing.ts";
 import { addLists, nextListIds } from "./lists.ts";
+import { bookmarkNamesOf } from "./moved-ranges.ts";
 import { REFERRING, withLink } from "./transplant.ts";
 
 /** Brings content of another version of a document back, with the notes, comments, lists, links and pictures that it needs. */
@@ -41,6 +42,7 @@ export function referenceReturner(
 ): ReferenceReturner {
   const deleted = new Map<number, string>();
   const lists = new Map<string, string>();
+  const bookmarks = new Map([...bookmarkNamesOf(current)].map(([id, name]) => [name, id]));
   const returner: ReferenceReturner = {
     state: current,
     get deletedComments() {
@@ -62,6 +64,8 @@ export function referenceReturner(
     }
     const companion = companionOf(source, shell);
     if (companion) changes["w:id"] = idFor(name, companion);
+    const bookmark = bookmarkOf(source, shell);
+    if (bookmark) changes["w:id"] = idOfBookmark(bookmark, attributes["w:id"]!);
     if (name === "w:numId") changes["w:val"] = listFor(attributes["w:val"] ?? "");
     const isSame = Object.entries(changes).every(([each, value]) => attributes[each] === value);
     return isSame ? shell : withAttributes(shell, changes);
@@ -83,7 +87,11 @@ export function referenceReturner(
     // Others may have taken it out and put it back, which gives it another key.
     const known =
       (root && entriesByKey(root).get(companion.key)) ??
-      elementsOf(root).find((each) => isSameXml(each, companion));
+      elementsOf(root).find(
+        (each) =>
+          each.attributes["w:id"] === companion.attributes["w:id"] &&
+          characterDataOf(each) === characterDataOf(companion),
+      );
     if (known) return known.attributes["w:id"]!;
     const earlier = note ? undefined : relatedXml(before, kind);
     if (earlier && entriesByKey(earlier).has(companion.key)) {
@@ -98,6 +106,13 @@ export function referenceReturner(
       withAppended(all, withAttributes(content, { "w:id": id })),
     );
     return id;
+  }
+
+  /** The id that a bookmark has now, or one that no other has. */
+  function idOfBookmark(name: string, id: string): string {
+    const isTaken = bookmarkNamesOf(current).has(id);
+    if (!bookmarks.has(name)) bookmarks.set(name, isTaken ? editing.newId() : id);
+    return bookmarks.get(name)!;
   }
 
   function listFor(id: string): string {

@@ -301,6 +301,20 @@ test.each<{
     redone: ["Now: Pets[Or not.] stay.", "Signed[When?][By whom?]."],
   },
   {
+    change: "no comment to which others have replied",
+    mine: (session) => {
+      select(session, 1, 0, 6);
+      annotate(session, "By whom?");
+    },
+    theirs: (session) =>
+      session.change((state, editing) => {
+        const { id } = threadsOf(state)[0]!.comment;
+        return addReply(state, id, { author: "Bob", text: "By us." }, editing).state;
+      }),
+    undone: ["Pets[Or not.] stay.", "Signed[By whom?][By us.]."],
+    redone: ["Now: Pets[Or not.] stay.", "Signed[By whom?][By us.]."],
+  },
+  {
     change: "a list, when others have made another one",
     mine: (session) => makeItem(session, 0, "bullet"),
     theirs: (session) => makeItem(session, 1, "numbered"),
@@ -330,4 +344,25 @@ test.each<{
   await withOthers((each) => replace(each, 0, 0, 0, "Now: "));
   session.travel("redo");
   expect(readingOf(session)).toEqual(redone);
+});
+
+test("words come back with their bookmark, to which another program has given a new id", async () => {
+  const bookmarked = (id: number, words: string[]) => [
+    `<w:bookmarkStart w:id="${id}" w:name="term"/>`,
+    ...words,
+    `<w:bookmarkEnd w:id="${id}"/>`,
+  ];
+  const document = await open(
+    docxOf([paragraph(["Within ", ...bookmarked(1, ["ten days"]), "."]), paragraph("Signed.")]),
+  );
+  const session = new Session(storeOf(document));
+  const [first, second] = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
+  session.select({ anchor: { key: first!, offset: 0 }, head: { key: second!, offset: 0 } });
+  session.run(deleteSelection);
+  const newer = await open(docxOf([paragraph([...bookmarked(7, []), "Signed today."])]));
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  expect(await markupOf(newer)).toBe(
+    '<p><r><t>Within </t></r><bookmarkStart id="7" name="term"/><r><t>ten days</t></r><bookmarkEnd id="7"/><r><t>.</t></r></p><p><r><t>Signed today.</t></r></p>',
+  );
 });

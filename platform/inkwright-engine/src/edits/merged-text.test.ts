@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { mergedText, type Token } from "./merged-text.ts";
+
+/** Words, gaps and markers such as "<a>". */
+function tokensOf(text: string): Token[] {
+  return (text.match(/<\w+>|\w+|\s+/g) ?? []).map((id) => ({
+    id,
+    look: "",
+    text: id.startsWith("<") ? "" : id,
+    endsBlock: false,
+  }));
+}
+
+test.each([
+  [
+    "words between markers that others have removed come back",
+    { before: "end", after: "pay <a>thirty days<b> late end", current: "our end" },
+    "our pay <a>thirty days<b> late end",
+  ],
+  [
+    "so do words beside markers that only the text before had",
+    { before: "<a><b>end", after: "pay <a>thirty days<b> late end", current: "our end" },
+    "our pay thirty days late end",
+  ],
+  [
+    "a sentence comes back in front of another one with the markers in it",
+    { before: "<a><b>end", after: "pay <a>thirty days<b> late end", current: "<a><b>our end" },
+    "pay <a>thirty days<b> late our end",
+  ],
+  [
+    "what moves is a marker, and no words that others have written",
+    {
+      before: "theirs <a>signed <b><c>at ",
+      after: "<a><b><c>theirs ",
+      current: "theirs <a>signed <b><c>on ",
+    },
+    "<a><b><c>theirs on",
+  ],
+])("%s", (_, { before, after, current }, result) => {
+  const merged = mergedText({
+    before: tokensOf(before),
+    after: tokensOf(after),
+    current: tokensOf(current),
+    isUntouched: () => true,
+    merged: (_old, _new, now) => now,
+  });
+  expect(merged.map(({ id }) => id).join("")).toBe(result);
+});
