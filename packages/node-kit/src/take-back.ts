@@ -41,10 +41,14 @@ export function changesBetween(old: string, now: string): TextChange[] {
   });
 }
 
+/** Strings are compared much faster as a whole than character by character. */
+const STRIDE = 4096;
+
 /** The length of the lines with which both texts begin. */
 function commonStart(a: string, b: string): number {
   const shorter = Math.min(a.length, b.length);
   let at = 0;
+  while (at + STRIDE < shorter && a.startsWith(b.slice(at, at + STRIDE), at)) at += STRIDE;
   while (at < shorter && a.charCodeAt(at) === b.charCodeAt(at)) at++;
   return a.slice(0, at).lastIndexOf("\n") + 1;
 }
@@ -53,6 +57,11 @@ function commonStart(a: string, b: string): number {
 function commonEnd(a: string, b: string, start: number): number {
   const shorter = Math.min(a.length, b.length) - start;
   let length = 0;
+  while (
+    length + STRIDE < shorter &&
+    a.endsWith(b.slice(b.length - length - STRIDE, b.length - length), a.length - length)
+  )
+    length += STRIDE;
   while (
     length < shorter &&
     a.charCodeAt(a.length - 1 - length) === b.charCodeAt(b.length - 1 - length)
@@ -99,16 +108,27 @@ function withoutChance(changes: readonly TextChange[], old: string): TextChange[
 /**
  * Takes the change from `before` to `after` back in a text that others may have changed since. Each piece of it
  * goes where what it made still stands; where others have changed that, theirs stays. It joins no words or lines
- * that others have written.
+ * that others have written. `theirs` are the changes from `after` to `now`, both with an end to the last line.
  */
-export function takenBack(before: string, after: string, now: string): string {
+export function takenBack(
+  before: string,
+  after: string,
+  now: string,
+  theirs = changesBetween(`${after}\n`, `${now}\n`),
+): string {
   if (now === after) return before;
   // With an end to the last line, a line that was added there is a whole one, too.
   const [mine, present] = [`${after}\n`, `${now}\n`];
-  const theirs = changesBetween(mine, present);
   let [text, end] = ["", 0];
+  let [next, moved] = [0, 0];
   for (const change of changesBetween(mine, `${before}\n`)) {
-    for (const { from, to, insert } of changesNow(change, mine, present, theirs)) {
+    for (; next < theirs.length && theirs[next]!.to < change.from; next++) {
+      moved += growthBy(theirs[next]!);
+    }
+    let last = next;
+    while (last < theirs.length && theirs[last]!.from <= change.to) last++;
+    const others = { near: theirs.slice(next, last), moved };
+    for (const { from, to, insert } of changesNow(change, mine, present, others)) {
       text += present.slice(end, from) + insert;
       end = to;
     }
@@ -117,47 +137,54 @@ export function takenBack(before: string, after: string, now: string): string {
   return text.endsWith("\n") ? text.slice(0, -1) : text;
 }
 
+/** What others have changed around a place. */
+interface OthersChanges {
+  /** The changes that touch it, in order. */
+  readonly near: readonly TextChange[];
+  /** How many characters those before them have added. */
+  readonly moved: number;
+}
+
+function growthBy({ from, to, insert }: TextChange): number {
+  return insert.length - (to - from);
+}
+
 /** The change of `after`, as far as it can still be made in the present text. */
 function changesNow(
-  change: TextChange,
+  { from, to, insert }: TextChange,
   after: string,
   now: string,
-  theirs: readonly TextChange[],
+  others: OthersChanges,
 ): TextChange[] {
-  const { from, to, insert } = change;
-  const isRewritten = theirs.some((each) => each.from < to && each.to > from);
+  const { near, moved } = others;
+  const isRewritten = near.some((each) => each.from < to && each.to > from);
   if (!isRewritten) {
-    const isBeside = theirs.some((each) => each.from === to || each.to === from);
-    const here = placeNow(from, to, theirs);
+    // A mere place is before what was added there.
+    const earlier = near.filter((each) => each.to <= from && (from < to || each.from < from));
+    const here = earlier.reduce((at, each) => at + growthBy(each), from + moved);
     const changeNow = { from: here, to: here + to - from, insert };
     const isOwnLine = /^\n?$/.test(after[from - 1] ?? "") && after[to] === "\n";
-    return isBeside ? carefully(changeNow, now, isOwnLine ? "\n" : " ") : [changeNow];
+    return near.length > 0 ? carefully(changeNow, now, isOwnLine ? "\n" : " ") : [changeNow];
   }
   // Of what was replaced, a part can't come back for a part.
   if (insert !== "") return [];
-  return stretchesBetween(theirs, from, to).flatMap(([start, end]) => {
-    const here = placeNow(start, end, theirs);
-    return carefully({ from: here, to: here + end - start, insert }, now, "");
-  });
+  return stretchesLeft(from, to, others).flatMap((stretch) =>
+    carefully({ ...stretch, insert }, now, ""),
+  );
 }
 
-/** The stretches from one place to another that none of these changes touches. */
-function stretchesBetween(changes: readonly TextChange[], from: number, to: number) {
-  const stretches: [start: number, end: number][] = [];
-  let start = from;
-  for (const change of changes) {
-    if (change.to <= from || change.from >= to) continue;
-    if (change.from > start) stretches.push([start, change.from]);
-    start = change.to;
+/** Where the stretches from one place to another are now that others have left as they were. */
+function stretchesLeft(from: number, to: number, { near, moved }: OthersChanges) {
+  const stretches: { from: number; to: number }[] = [];
+  let [start, growth] = [from, moved];
+  for (const change of near) {
+    if (change.from >= to) break;
+    if (change.from > start) stretches.push({ from: start + growth, to: change.from + growth });
+    growth += growthBy(change);
+    start = Math.max(start, change.to);
   }
-  if (start < to) stretches.push([start, to]);
+  if (start < to) stretches.push({ from: start + growth, to: to + growth });
   return stretches;
-}
-
-/** Where a stretch that nobody has changed begins now; a mere place is before what was added there. */
-function placeNow(from: number, to: number, theirs: readonly TextChange[]): number {
-  const earlier = theirs.filter((each) => each.to <= from && (from < to || each.from < from));
-  return earlier.reduce((at, each) => at + each.insert.length - (each.to - each.from), from);
 }
 
 /** The change, but without joining words or lines. `gap` keeps what comes back apart from the words beside it. */

@@ -66,6 +66,7 @@ export function treeMerger(versions: Versions): TreeMerge {
       after: elementsOf(after),
       current: elementsOf(current),
     }).flatMap(mergedStretch);
+    if (isSameList(children, elementsOf(current))) return current;
     const changed = withChildren(current, children);
     if (isStoryContainer(current)) return stillClosed(current, changed);
     return children.every(isProperty) ? current : changed;

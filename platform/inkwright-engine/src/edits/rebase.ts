@@ -42,16 +42,29 @@ export function rebased(
     if (!old || !fresh || old === fresh) continue;
     const merge = treeMerger({ before, after, current, part: name, references, editing });
     // The text decides which notes and comments there are.
-    const merged = entries.includes(name)
-      ? withChangedEntries(old, fresh, root, merge)
-      : withWholeRanges(root, withUniqueKeys(merge(old, fresh, root)));
-    references.state = withPartXml(references.state, name, merged);
+    const merged = (entries.includes(name) ? withChangedEntries : mergedStory)(
+      old,
+      fresh,
+      root,
+      merge,
+    );
+    if (merged !== root) references.state = withPartXml(references.state, name, merged);
   }
 
   return withoutOrphans(
     current,
     [...references.deletedComments].reduce(deleteComment, references.state),
   );
+}
+
+function mergedStory(
+  before: XmlElement,
+  after: XmlElement,
+  current: XmlElement,
+  merge: TreeMerge,
+): XmlElement {
+  const merged = merge(before, after, current);
+  return merged === current ? current : withWholeRanges(current, withUniqueKeys(merged));
 }
 
 /** Notes or comments of which each was changed on its own. */
@@ -106,6 +119,7 @@ function withDefinitions(
 
 /** Removes the notes and comments whose place has gone. */
 function withoutOrphans(before: PackageState, after: PackageState): PackageState {
+  if (before === after) return after;
   const lost = referredComments(before).difference(referredComments(after));
   return [...lost].reduce(deleteComment, withoutOrphanedNotes(before, after));
 }

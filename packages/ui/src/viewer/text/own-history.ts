@@ -11,7 +11,7 @@ import {
   type TransactionSpec,
 } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
-import { changesBetween, takenBack } from "@kyr/node-kit/take-back.ts";
+import { changesBetween, type TextChange, takenBack } from "@kyr/node-kit/take-back.ts";
 
 /**
  * The history of a text in which others write, too. Its steps are what the person did, and what the agent did for
@@ -195,17 +195,27 @@ interface TakenBack {
   readonly rest: readonly Step[];
 }
 
+/** What others have changed since a text was left, as `takenBack` takes it. */
+interface TheirChanges {
+  readonly since: Text;
+  readonly changes: TextChange[];
+}
+
 /** Takes back the last of these steps of which something is left; undefined when there is none. */
-function takenBackLast(steps: readonly Step[], state: EditorState): TakenBack | undefined {
+function takenBackLast(
+  steps: readonly Step[],
+  state: EditorState,
+  known?: TheirChanges,
+): TakenBack | undefined {
   const step = steps.at(-1);
   if (!step || state.readOnly) return undefined;
   const left = step.left ?? state.doc;
   const before = step.back.apply(left);
-  const isExact = left.eq(state.doc);
-  const changes = isExact ? step.back : changesBack(before, left, state);
+  const theirs = left.eq(state.doc) ? undefined : changesSince(left, state, known);
+  const changes = theirs ? changesBack(before, theirs, state) : step.back;
   const earlier = steps.slice(0, -1);
-  const rest = isExact ? earlier : withTextLeft(earlier, before);
-  if (changes.empty) return takenBackLast(rest, state);
+  const rest = theirs ? withTextLeft(earlier, before) : earlier;
+  if (changes.empty) return takenBackLast(rest, state, theirs && withStep(before, theirs));
 
   const back = changes.invert(state.doc);
   const place = placeOf(changes);
@@ -213,18 +223,34 @@ function takenBackLast(steps: readonly Step[], state: EditorState): TakenBack | 
     const effects = EditorView.scrollIntoView(place);
     return { change: { changes, effects }, step: { back }, rest };
   }
-  const [selection, selectionNow] = isExact
-    ? step.own.selections
-    : [EditorSelection.single(place), state.selection];
+  const [selection, selectionNow] = theirs
+    ? [EditorSelection.single(place), state.selection]
+    : step.own.selections;
   const own = { time: Date.now(), selections: [selectionNow, selection] as const };
   return { change: { changes, selection, scrollIntoView: true }, step: { back, own }, rest };
 }
 
+function changesSince(left: Text, { doc }: EditorState, known?: TheirChanges): TheirChanges {
+  if (known?.since === left) return known;
+  return { since: left, changes: changesBetween(`${left}\n`, `${doc}\n`) };
+}
+
+/** Adds a step of which others have left nothing. To compare the texts anew for each such step would take long. */
+function withStep(before: Text, { since, changes }: TheirChanges): TheirChanges {
+  const [old, left] = [`${before}\n`, `${since}\n`];
+  const step = ChangeSet.of(changesBetween(old, left), old.length);
+  const all: TextChange[] = [];
+  step.compose(ChangeSet.of(changes, left.length)).iterChanges((from, to, _from, _to, inserted) => {
+    all.push({ from, to, insert: inserted.toString() });
+  });
+  return { since: before, changes: all };
+}
+
 /** What takes a change back in the text as others have left it. */
-function changesBack(before: Text, left: Text, { doc }: EditorState): ChangeSet {
+function changesBack(before: Text, theirs: TheirChanges, { doc }: EditorState): ChangeSet {
   const now = doc.toString();
-  const text = takenBack(before.toString(), left.toString(), now);
-  return ChangeSet.of(changesBetween(now, text), doc.length);
+  const text = takenBack(before.toString(), theirs.since.toString(), now, theirs.changes);
+  return ChangeSet.of(text === now ? [] : changesBetween(now, text), doc.length);
 }
 
 /** The end of the first change, in the new text. */
