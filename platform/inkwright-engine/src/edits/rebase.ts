@@ -9,7 +9,7 @@ import {
   withAttributes,
   type XmlElement,
 } from "../xml/tree.ts";
-import { deleteComment, referredComments } from "./comments.ts";
+import { deleteComment, referredComments, withKeptComments } from "./comments.ts";
 import { beginEditing } from "./editing.ts";
 import { type TreeMerge, treeMerger } from "./merged-tree.ts";
 import { withWholeRanges } from "./moved-ranges.ts";
@@ -51,10 +51,9 @@ export function rebased(
     if (merged !== root) references.state = withPartXml(references.state, name, merged);
   }
 
-  return withoutOrphans(
-    current,
-    [...references.deletedComments].reduce(deleteComment, references.state),
-  );
+  const state = [...references.deletedComments].reduce(deleteComment, references.state);
+  // The change may have moved a comment to a place that isn't there any more.
+  return withoutOrphans(current, withKeptComments(current, state));
 }
 
 function mergedStory(
