@@ -28,7 +28,7 @@ export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range
   let labelled: number[] = [];
   for (let at = firstAmounts - 1; at >= 0 && end - at <= MAX_ROWS; at--) {
     const texts = headingsIn(rows[at]!, columns);
-    if (texts.length === 1 && (isAboveLabels(texts) || isRuledLine(texts[0]!))) {
+    if (texts.length === 1 && isAboveLabels(texts)) {
       if (start < end) break;
       [start, end] = [at, at];
     } else if (texts.some((text) => isAboveMost(text, columns))) break;
@@ -57,11 +57,6 @@ export function headingsOfWords(rows: readonly Row[]): Range {
       fontOf(first!) !== fontOf(next) ||
       first![0]!.left >= (labels?.right ?? Infinity));
   return { start, end: start + Number(isOther) };
-}
-
-/** Whether a text is a line that is typed with dashes or the like. */
-function isRuledLine({ text }: Piece): boolean {
-  return /^[-–—_=]{3,}$/.test(text);
 }
 
 /** Whether two rows that follow each other have the same font, and lie no farther apart than the next one. */

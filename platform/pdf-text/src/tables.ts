@@ -187,9 +187,8 @@ function isTextBelow(rows: readonly Row[], at: number, table: Stretch): boolean 
   const { text, left, size } = row[0]!;
   const isOutside = left < table.left - NARROWEST_SPACE * size;
   if (table.hasAmounts && (isOutside || isTitleApart(rows, at))) return true;
-  if (text.split(" ", FEWEST_WORDS).length < FEWEST_WORDS) return false;
-  const end = text.trimEnd().slice(-1);
-  return end === ":" ? isOutside : /[.!?]/.test(end) && left < above[0]!.left + size;
+  const isSentence = text.split(" ", FEWEST_WORDS).length === FEWEST_WORDS && /[.!?]\s*$/.test(text);
+  return isSentence && left < above[0]!.left + size;
 }
 
 /** Whether a title lies farther from the rows around it than the two above it from each other. */

@@ -114,8 +114,7 @@ function placeFor(
     wanted.fill(0, 0, other < 0 ? added.length : other);
   }
   const [above, below] = [wanted[0], wanted.at(-1)];
-  const isAtEnd = !lower.block && above === 0;
-  const at = above && !below ? bottom : !above && (below || isAtEnd) ? top : index;
+  const at = above && !below ? bottom : !above && below ? top : index;
   const present = wanted.map(() => 0);
   for (const space of lower.spaces) present[space < at ? 0 : added.length]!++;
   return { at, missing: wanted.map((some = 0, place) => Math.max(0, some - present[place]!)) };
@@ -138,11 +137,7 @@ function spacingOf(all: readonly Separated[], kindOf: (block: XmlElement) => str
     // Points and the lines of an address stand together.
     const isOfGroup = above === below && /^(?:line|capitals|bullet)/.test(above);
     if (same !== undefined || isOfGroup) return same;
-    return (
-      usualSpace(ofLower.filter((pair) => isShort(pair.above) === isShort(above))) ??
-      usualSpace(ofLower) ??
-      usualSpace(pairs.filter((pair) => pair.above === above))
-    );
+    return usualSpace(ofLower) ?? usualSpace(pairs.filter((pair) => pair.above === above));
   };
 }
 
