@@ -59,9 +59,12 @@ const FEWEST_WORDS = 5;
  * among the texts that are turned.
  *
  * - Rows that follow each other are a table if they line up in three columns, or in two that have a heading.
- * - It ends at running text, at a wide gap, at a text that isn't the title of a section, and where other headings begin.
+ * - It ends at running text, at a wide gap, and where other headings begin. A text alone on its row is the title of a
+ *   section, unless it is a sentence, lies apart, or begins farther left than the rows: then the table ends there, too.
+ *   The number of the page is no row.
  * - A column is a strip in which cells stand below each other. What stands above it there is its heading
- *   (`headings.ts`): a title above most of the columns is none.
+ *   (`headings.ts`): a title above most of the columns is none. Columns of the same name also have the heading above
+ *   it, as in "2026 Total" and "2025 Total".
  * - A title within the table has no cells, nor has a row whose amounts can't be told apart. The others keep theirs.
  * - The next page may go on with the same columns (`continued-tables.ts`).
  */

@@ -3,10 +3,12 @@
 // 1. It belongs to the paragraphs among which its number comes next at its place. From them it takes list, level and
 //    look. Each level of a list and each form of typed numbers counts for itself, and a first point may stand one level
 //    below the item above it.
-// 2. If its number comes next nowhere, it takes the place of the last one above that has it.
+// 2. If its number comes next nowhere, it takes the place of the last one above that has it. Right below that one, it
+//    begins no list.
 // 3. Otherwise it begins a list like the nearest that begins so, or looks like the nearest typed number of its form.
 // 4. Where several fit, those count that are written with its signs, then those that stand out as a heading if it does,
-//    and of them the nearest. A sentence that doesn't stand out is no heading.
+//    and of them the nearest. Where "3." is typed, one is never among "1)" and "2)". A sentence that doesn't stand out
+//    is no heading.
 // 5. What is written as a list of its own is one, unless it stands right above the other items.
 // 6. Its writer may count as if deletions were accepted, or by the numbers that the document had when he read it.
 //

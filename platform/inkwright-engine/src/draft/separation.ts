@@ -1,5 +1,7 @@
 // Many documents separate their clauses, or only some kinds of paragraphs, by empty ones. A new paragraph is
-// separated from its neighbours as most others of the same kinds are, and a deleted one takes its space along.
+// separated from its neighbours as most others of the same kinds are; where there are none, as the lower one mostly is
+// from whatever stands above it. Lines of an address and points of a list stay together. A deleted paragraph takes its
+// space along.
 import { insertBlocks, isGone, mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { hasOwnMark } from "../edits/formatting.ts";
@@ -149,5 +151,3 @@ function usualSpace(pairs: readonly Pick<Separated, "spaces">[]): number | undef
   );
   return usual?.[0];
 }
-
-const isShort = (kind: string) => /^(?:title|heading|capitals|line)/.test(kind);
