@@ -291,6 +291,21 @@ test("a heading in the middle of a narrow first column is that of its numbers", 
   expect(await shownOf(rows, columns)).toContain("2 | Mouse | 3.38 | 19.67");
 });
 
+test("headings in the middle of wide columns are those of the short texts at their left", async () => {
+  const middles = [110, 240, 355, 455].map((x): Column => ["middle", x]);
+  const columns = [60, 165, 320, 395].map((x): Column => ["left", x]);
+  const rows = [
+    { cells: ["Name", "Code of the article", "Unit", "Price in euros"], columns: middles },
+    { cells: ["Chair", "A1", "pc", "12.50"] },
+    { cells: ["Table", "B7", "pc", "80.00"] },
+    { cells: ["Lamp", "C2", "m", "15.25"] },
+  ];
+  expect((await shownOf(rows, columns)).slice(1, 3)).toEqual([
+    "(Name | Code of the article | Unit | Price in euros)",
+    "Chair | A1 | pc | 12.50",
+  ]);
+});
+
 test("headings that lie near the first row are apart from it", async () => {
   const rows = [
     { cells: ["Article", "Number", "Price", "Duty"] },

@@ -190,7 +190,8 @@ function isTextBelow(rows: readonly Row[], at: number, table: Stretch): boolean 
   const { text, left, size } = row[0]!;
   const isOutside = left < table.left - NARROWEST_SPACE * size;
   if (table.hasAmounts && (isOutside || isTitleApart(rows, at))) return true;
-  const isSentence = text.split(" ", FEWEST_WORDS).length === FEWEST_WORDS && /[.!?]\s*$/.test(text);
+  const isSentence =
+    text.split(" ", FEWEST_WORDS).length === FEWEST_WORDS && /[.!?]\s*$/.test(text);
   return isSentence && left < above[0]!.left + size;
 }
 
