@@ -918,23 +918,27 @@ test.each<[keyof typeof CONTRACTS, removed: string[], written: string, shown: st
   ["decimal", ["Pay", "Amount"], "2. Wages\n2.1 Sum", ["2 Wages", "2.1 Sum"]],
   ["decimal", ["Hours"], "1.1 Shifts", ["1.1 Shifts"]],
   ["typed", ["England"], "8.1 Wales", ["8.1\tWales"]],
+  ["listsBelowHeadings", ["sweep"], "1) clean", ["1) clean"]],
 ])("in %s numbering, what replaces %j is numbered like it", async (name, removed, ...rest) => {
   const [written, shown] = rest;
   const [body, parts] = CONTRACTS[name];
-  const document = await opened([...body], parts);
-  const before = await paragraphsOf(document);
-  const at = before.findIndex(({ text }) => text.includes(removed[0]!));
   const options = { propose: true, author: "Ada" };
-  const ids = [];
-  for (const words of removed) ids.push(await idOf(document, words));
-  await document.removeBlocks(ids, options);
-  await document.insertBlocks(written, { after: await idOf(document, removed.at(-1)!) }, options);
-  await document.acceptRevisions({ author: "Ada" });
-  const now = await paragraphsOf(document);
-  expect(now.slice(at, at + shown.length).map(({ text }) => text)).toEqual(shown);
-  expect(now.map(({ properties }) => properties)).toEqual(
-    before.map(({ properties }) => properties),
-  );
+  for (const isWrittenFirst of [false, true]) {
+    const document = await opened([...body], parts);
+    const before = await paragraphsOf(document);
+    const at = before.findIndex(({ text }) => text.includes(removed[0]!));
+    const ids: string[] = [];
+    for (const words of removed) ids.push(await idOf(document, words));
+    if (!isWrittenFirst) await document.removeBlocks(ids, options);
+    await document.insertBlocks(written, { after: await idOf(document, removed.at(-1)!) }, options);
+    if (isWrittenFirst) await document.removeBlocks(ids, options);
+    await document.acceptRevisions({ author: "Ada" });
+    const now = await paragraphsOf(document);
+    expect(now.slice(at, at + shown.length).map(({ text }) => text)).toEqual(shown);
+    expect(now.map(({ properties }) => properties)).toEqual(
+      before.map(({ properties }) => properties),
+    );
+  }
 });
 
 test.each(["Between", "Rest"])("(1) and (2) below %j are none of the clauses", async (words) => {
