@@ -4,7 +4,7 @@
 //    look. Each level of a list and each form of typed numbers counts for itself, and a first point may stand one level
 //    below the item above it.
 // 2. If its number comes next nowhere, it takes the place of the last one above that has it. Right below that one, it
-//    begins no list.
+//    begins no list and joins none further down.
 // 3. Otherwise it begins a list like the nearest that begins so, or looks like the nearest typed number of its form.
 // 4. Where several fit, those count that are written with its signs, then those that stand out as a heading if it does,
 //    and of them the nearest. Where "3." is typed, one is never among "1)" and "2)". A sentence that doesn't stand out

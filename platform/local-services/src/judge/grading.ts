@@ -14,8 +14,8 @@ import { tokensOf } from "./tokens.ts";
  * 2. A passage speaks against a claim that repeats one of its sentences with one other figure, or with or without
  *    a "not", unless that figure, or the sentence as the claim has it, stands elsewhere in the passage.
  * 3. The claim may leave out what the sentence has in brackets, but no figure, and nothing right behind one.
- * 4. So does a table, each cell of which is a sentence, whatever order the claim has its words in: the names that the
- *    row begins with, the heading above, and the cell. It never supports one, as its headings may be misread.
+ * 4. The row of a table is quoted like a sentence. For 2, each of its cells is one, too, whatever order the claim has
+ *    its words in: the names that the row begins with, the heading above, and the cell.
  * 5. A figure in another scale, a rounded one and a date without its year are no other figures.
  * 6. All else is unclear, and so is what several passages are cited for: it may be worked out from them.
  */
