@@ -141,6 +141,31 @@ test("captions are counted in all places, and references repeat them", async () 
   expect(last).toBe("Table 7Table 7Table 9Table 9");
 });
 
+test("captions name the chapter in which they stand", async () => {
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style>';
+  const chapter = (title: string) =>
+    paragraph(
+      title,
+      '<w:pStyle w:val="Heading1"/><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>',
+    );
+  const caption = paragraph([
+    field("STYLEREF 1 \\s", "9"),
+    "-",
+    field("SEQ Figure \\s 1", "9"),
+    " in ",
+    field('STYLEREF "heading 1" \\* Upper', "?"),
+  ]);
+  const document = await openFixture(
+    [caption, chapter("Aims"), caption, chapter("Data"), caption, caption],
+    { styles, numbering: NUMBERING },
+  );
+  const captions = async () => (await textsOf(document)).filter((text) => text.includes(" in "));
+  expect(await captions()).toEqual(["1-1 in AIMS", "1-1 in AIMS", "2-1 in DATA", "2-2 in DATA"]);
+  await edit(document, (draft) => draft.body().content().removeElement(1));
+  expect(await captions()).toEqual(["1-1 in DATA", "1-2 in DATA", "1-1 in DATA", "1-2 in DATA"]);
+});
+
 test("references follow clauses that are added, without being tracked changes, and so they do back", async () => {
   const original = docxOf(CONTRACT, { numbering: NUMBERING });
   for (const author of [undefined, "Ann"]) {

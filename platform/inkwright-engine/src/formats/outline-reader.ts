@@ -8,7 +8,8 @@ import {
 import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
-import { type PageField, pageFieldsIn } from "../model/fields.ts";
+import type { Instruction } from "../model/field-instructions.ts";
+import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
@@ -20,7 +21,7 @@ import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/piec
 import { placementOf } from "../model/placement.ts";
 import { columnsIn, markPropertiesOf, switchOf, valued } from "../model/properties.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
-import { headingLevelOf, styleIdOf } from "../model/styles.ts";
+import { headingLevelOf, styleIdOf, styleReferredTo } from "../model/styles.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
@@ -60,7 +61,7 @@ const BREAKS = new Map<Piece["type"], string>([
 /** In half-points. Word art is drawn as large as its place, whatever its size. */
 const WORD_ART_SIZE = 100;
 
-const NO_FIELDS: ReadonlyMap<XmlElement, PageField> = new Map();
+const NO_FIELDS: ReadonlyMap<XmlElement, Instruction> = new Map();
 
 /** What a run's formatting says. */
 interface TextReading {
@@ -197,6 +198,7 @@ export class OutlineReader {
       const mark = read(markPropertiesOf(paragraph)).look!;
       block.look = paragraphLookOf(look, paragraph, tableStyles, mark, alike);
       block.section = sectionOf(paragraph);
+      block.style = styleIdOf(paragraph);
       block.bookmarks = piecesOf(paragraph).flatMap(({ element: { name, attributes } }) =>
         name === "w:bookmarkStart" ? (attributes["w:name"] ?? []) : [],
       );
@@ -235,20 +237,23 @@ export class OutlineReader {
     pieces: readonly Piece[],
     read: TextReader,
     isHeading: boolean,
-    fields: ReadonlyMap<XmlElement, PageField>,
+    fields: ReadonlyMap<XmlElement, Instruction>,
   ): Span[] {
     const spans: Span[] = [];
-    const shownFields = new Set<PageField>();
+    const shownFields = new Map<Instruction, Span>();
     /** Belongs to the mark that follows. */
     let note: OutlineNote | undefined;
     // A heading looks as the other format's headings do, so only what differs from that is emphasis.
     const plain = isHeading ? read(undefined).emphasis : {};
     for (const piece of pieces) {
       const field = fields.get(piece.element);
-      // The first piece of a result stands for all of it.
-      if (field && shownFields.has(field)) continue;
-      if (field) shownFields.add(field);
       const text = this.#textOf(piece) || (field ? "1" : "");
+      // A result looks as its first piece does.
+      const shown = field && shownFields.get(field);
+      if (shown) {
+        shown.text += text;
+        continue;
+      }
       if (this.#withLooks && piece.type === "footnote") note = this.#noteAt(piece, text) ?? note;
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
       const picture = look && piece.type === "image" && this.#pictureIn(piece.element);
@@ -264,11 +269,17 @@ export class OutlineReader {
           verticalAlign: emphasis.verticalAlign,
         },
         look,
-        roleOf(note, field, piece),
+        roleOf(note, field && this.#withStyleId(field), piece),
       );
+      if (field) shownFields.set(field, spans.at(-1)!);
       if (text !== "") note = undefined;
     }
     return spans;
+  }
+
+  #withStyleId(field: Instruction): Instruction {
+    if (field.keyword !== "styleref") return field;
+    return { ...field, target: styleReferredTo(this.#look.styles, field.target ?? "")?.id };
   }
 
   #noteAt({ element }: Piece, number: string): OutlineNote | undefined {
@@ -386,7 +397,7 @@ function bodyWithArt({ text, color }: WordArt): XmlElement {
 
 function roleOf(
   note: OutlineNote | undefined,
-  field: PageField | undefined,
+  field: Instruction | undefined,
   { element: { name, attributes } }: Piece,
 ): SpanRole | undefined {
   const target = name === "w:ptab" ? attributes["w:alignment"] : undefined;

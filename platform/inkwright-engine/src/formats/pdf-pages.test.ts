@@ -5,6 +5,7 @@ import { openFixture } from "../testing/documents.ts";
 import {
   type FixtureParts,
   field,
+  NUMBERING,
   note,
   noteReference,
   paragraph,
@@ -105,6 +106,37 @@ test("sections go on with the headers and numbers before them, and may begin on 
   expect(pages).toEqual(["one two 1", "", "three 1", "", "four 3"]);
 });
 
+test("headers repeat the titles of their pages", async () => {
+  const style = '<w:pStyle w:val="berschrift1"/>';
+  const title = (text: string) => paragraph(text, style);
+  const body = [
+    title("Intro"),
+    paragraph(["text", BREAK, "more", BREAK]),
+    title("Methods"),
+    title("Sample"),
+    paragraph(BREAK),
+    paragraph("Costs", `${style}<w:numPr><w:numId w:val="1"/></w:numPr>`),
+    section(margins()),
+  ];
+  const heading = '<w:name w:val="heading 1"/>';
+  const pages = await pagesOf(body, {
+    styles: `<w:style w:type="paragraph" w:styleId="berschrift1">${heading}</w:style>`,
+    numbering: NUMBERING,
+    header: paragraph([
+      field("STYLEREF 1 \\n", "0"),
+      field('STYLEREF "Überschrift 1"', [run("St"), run("ale")]),
+      field('STYLEREF "heading 1" \\l \\* Upper', "Stale"),
+    ]),
+    footer: paragraph(field('STYLEREF "Nothing"', [run("As "), run("before")])),
+  });
+  expect(pages).toEqual([
+    "0IntroINTRO Intro text As before",
+    "0IntroINTRO more As before",
+    "0MethodsSAMPLE Methods Sample As before",
+    "1CostsCOSTS 1. Costs As before",
+  ]);
+});
+
 test("text begins below a high header, and ends above a high footer", async () => {
   const lines = (name: string) => Array.from({ length: 12 }, (_, at) => paragraph(`${name}${at}`));
   const places = await placesOf([paragraph("body"), section(margins())], {
@@ -120,6 +152,16 @@ test("text begins below a high header, and ends above a high footer", async () =
   });
   expect(pages.join(" ").match(/word/g)).toHaveLength(3000);
   for (const page of pages) expect(page).toMatch(/^head0 .* head11 word .* word end$/);
+});
+
+test("a line of contents that is one page reference keeps its title", async () => {
+  const line = [run("1"), "<w:r><w:tab/></w:r>", run("Scope"), "<w:r><w:tab/></w:r>", run("7")];
+  const scope = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';
+  const pages = await pagesOf([
+    paragraph([field("PAGEREF _Toc1 \\h", line), BREAK]),
+    paragraph([scope, run("Scope")]),
+  ]);
+  expect(pages).toEqual(["1 Scope 2", "Scope"]);
 });
 
 test("tabs in headers reach the middle and the right side", async () => {

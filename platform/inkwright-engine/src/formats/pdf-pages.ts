@@ -1,4 +1,9 @@
-import type { PageField } from "../model/fields.ts";
+import {
+  type Instruction,
+  numberFormatIn,
+  repeatedTitle,
+  withLettersOf,
+} from "../model/field-instructions.ts";
 import { formatNumber } from "../model/number-formats.ts";
 import { isTrue, propertyValue, switchOf, twipsOf } from "../model/properties.ts";
 import { pageSetupOf } from "../model/sections.ts";
@@ -65,8 +70,9 @@ export async function sheetsOf(
   let filling = await filled(sections, hasEvenPages, asStored);
   if (sections.some(({ blocks }) => blocks.some(hasFields))) {
     const numbers = numbersIn(filling);
-    const textOf = (field: PageField, paragraph: OutlineParagraph) =>
-      numbers.textOf(field, numbers.pageOf(paragraph));
+    // Only headers and footers repeat the titles of their pages. In the text, a title is that of its place.
+    const textOf = (field: Instruction, paragraph: OutlineParagraph) =>
+      field.keyword === "styleref" ? undefined : numbers.textOf(field, numbers.pageOf(paragraph));
     const known = new Map([...filling.blocks].filter(([block]) => !hasFields(block)));
     filling = await filled(sections, hasEvenPages, { ...common, textOf }, known);
   }
@@ -74,7 +80,7 @@ export async function sheetsOf(
   const floats = Map.groupBy(filling.floats, ({ sheet }) => sheet);
   for (const page of filling.pages) {
     const { sheet, form } = page;
-    const measures = { ...common, textOf: (field: PageField) => numbers.textOf(field, page) };
+    const measures = { ...common, textOf: (field: Instruction) => numbers.textOf(field, page) };
     const margins: Mark[] = [];
     for (const margin of form?.margins ?? [])
       margins.push(...(await marginMarks(margin, page, measures)));
@@ -227,7 +233,7 @@ function numberAfter(page: { number: number } | undefined, begun: Section | unde
   return Number.isNaN(stated) ? (page?.number ?? 0) + 1 : stated;
 }
 
-/** What the fields of page numbers show. */
+/** What the fields show that depend on pages. */
 function numbersIn({ pages, sheetOf }: Filling) {
   const pageOfSheet = new Map(pages.map((page) => [page.sheet, page]));
   const pageOf = (paragraph: OutlineParagraph) => pageOfSheet.get(sheetOf.get(paragraph)!);
@@ -236,25 +242,73 @@ function numbersIn({ pages, sheetOf }: Filling) {
     for (const name of paragraph.bookmarks ?? []) pageOfBookmark.set(name, pageOf(paragraph));
   const sizes = new Map<Section, number>();
   for (const { section } of pages) sizes.set(section, (sizes.get(section) ?? 0) + 1);
+  const titlesOf = titleFinder(pages, sheetOf);
   const written = (page: Page | undefined, format: string | undefined) => {
     const usual = child(page?.section.properties, "w:pgNumType")?.attributes["w:fmt"];
     return page && formatNumber(page.number, format ?? usual ?? "decimal");
   };
   return {
     pageOf,
-    textOf({ type, bookmark, format }: PageField, page: Page | undefined): string | undefined {
-      switch (type) {
+    textOf(field: Instruction, page: Page | undefined): string | undefined {
+      const { keyword, target = "" } = field;
+      const format = numberFormatIn(field);
+      switch (keyword) {
         case "page":
           return written(page, format);
         case "pageref":
-          return written(pageOfBookmark.get(bookmark ?? ""), format);
+          return written(pageOfBookmark.get(target), format);
         case "numpages":
           return formatNumber(pages.length, format ?? "decimal");
         case "sectionpages":
           return page && formatNumber(sizes.get(page.section)!, format ?? "decimal");
+        case "styleref":
+          return page && titleText(field, titlesOf(target).get(page));
+        default:
+          return undefined;
       }
     },
   };
+}
+
+/** The first and the last title on a page, or else the one before it. */
+interface PageTitles {
+  first: OutlineParagraph | undefined;
+  last: OutlineParagraph | undefined;
+}
+
+/** Returns a function that gives the titles of each page in the style with this id. */
+function titleFinder(pages: readonly Page[], sheetOf: Filling["sheetOf"]) {
+  const known = new Map<string, ReadonlyMap<Page, PageTitles>>();
+  return (style: string): ReadonlyMap<Page, PageTitles> => {
+    if (!known.has(style)) {
+      const titles = [...sheetOf.keys()].filter(
+        (paragraph) => paragraph.style === style && textOf(paragraph) !== "",
+      );
+      const bySheet = Map.groupBy(titles, (paragraph) => sheetOf.get(paragraph));
+      let [before] = titles;
+      const byPage = pages.map((page): [Page, PageTitles] => {
+        const own = bySheet.get(page.sheet) ?? [before];
+        before = own.at(-1);
+        return [page, { first: own[0], last: before }];
+      });
+      known.set(style, new Map(byPage));
+    }
+    return known.get(style)!;
+  };
+}
+
+function titleText(field: Instruction, titles: PageTitles | undefined): string | undefined {
+  const title = field.switches.has("l") ? titles?.last : titles?.first;
+  const text = title && repeatedTitle(field, textOf(title), title.item?.label);
+  return text && withLettersOf(field, text);
+}
+
+function textOf({ spans }: OutlineParagraph): string {
+  return spans
+    .map(({ text, note, picture }) => (note || picture ? "" : text))
+    .join("")
+    .replace(/\s+/g, " ")
+    .trim();
 }
 
 async function marginMarks(

@@ -131,12 +131,13 @@ async function fontsFor(
   takeTurns: () => Promise<void> | undefined,
 ): Promise<ReadonlyMap<string, FontSet>> {
   const characters = new Map<string, { style: FontStyle; used: Set<string> }>();
+  const lettersOf = letterFinder(paragraphs);
   for (const paragraph of paragraphs) {
     if (!paragraph.look) continue;
     await takeTurns();
     for (const { text, look } of [
       { text: "", look: paragraph.look.mark },
-      ...printableSpans(paragraph),
+      ...printableSpans(withTitles(paragraph, lettersOf)),
     ]) {
       const key = styleKey(look);
       if (!characters.has(key)) characters.set(key, { style: look, used: new Set() });
@@ -148,6 +149,30 @@ async function fontsFor(
   for (const [key, { style, used }] of characters)
     sets.set(key, await loadFonts(pdf, style, [...used].join(""), findFont, damaged));
   return sets;
+}
+
+/** Returns a function that gives the letters of all paragraphs in the style with this id. */
+function letterFinder(paragraphs: readonly OutlineParagraph[]): (style: string) => string {
+  const known = new Map<string, string>();
+  return (style) => {
+    if (!known.has(style)) {
+      const texts = paragraphs.flatMap((each) => (each.style === style ? each.spans : []));
+      known.set(style, [...new Set(texts.flatMap(({ text }) => [...text]))].join(""));
+    }
+    return known.get(style)!;
+  };
+}
+
+/** A paragraph with the letters that its references to styles may show. */
+function withTitles(
+  paragraph: OutlineParagraph,
+  lettersOf: (style: string) => string,
+): OutlineParagraph {
+  const titles = paragraph.spans.flatMap((span) => {
+    const { keyword, target } = span.field ?? {};
+    return keyword === "styleref" && target ? { ...span, text: lettersOf(target) } : [];
+  });
+  return titles.length > 0 ? { ...paragraph, spans: [...paragraph.spans, ...titles] } : paragraph;
 }
 
 /** The pictures by their bytes, without those that a PDF can't hold. */

@@ -1,4 +1,4 @@
-// The fields whose results the engine works out itself: references, captions' numbers, dates and times.
+// The fields whose results the engine works out itself: references, captions' numbers, titles, dates and times.
 import type { PackageState } from "../package/package.ts";
 import { wasReadWithoutFields } from "../xml/parse.ts";
 import { cached, characterDataOf, descendant, type XmlElement } from "../xml/tree.ts";
@@ -35,7 +35,7 @@ export interface ComputedField {
   readonly isOpen: boolean;
 }
 
-const COMPUTED = new Set(["ref", "seq", "date", "time", "pageref"]);
+const COMPUTED = new Set(["ref", "seq", "styleref", "date", "time", "pageref"]);
 
 /** The paragraphs that have fields, of all stories, each followed by those of its text boxes. */
 export const paragraphsWithFields = cached((state: PackageState): readonly XmlElement[] => {

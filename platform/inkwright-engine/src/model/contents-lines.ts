@@ -66,7 +66,8 @@ export const headingsOfContents = cached((state: PackageState): ReadonlyMap<stri
   return headings;
 });
 
-function headingTextOf(paragraph: XmlElement): string {
+/** The text of a heading as other places repeat it. */
+export function headingTextOf(paragraph: XmlElement): string {
   return piecesOf(paragraph)
     .filter((piece) => !deletionOf(piece))
     .map(({ type, text }) => (type === "text" ? text : type === "tab" || text === "\n" ? " " : ""))

@@ -28,6 +28,7 @@ export function instructionIn(code: string): Instruction {
 }
 
 const NUMBER_FORMATS: Record<string, string> = {
+  arabic: "decimal",
   ROMAN: "upperRoman",
   roman: "lowerRoman",
   ALPHABETIC: "upperLetter",
@@ -38,13 +39,27 @@ const NUMBER_FORMATS: Record<string, string> = {
   ordinal: "ordinal",
 };
 
-/** The `w:numFmt` in which the instruction wants a number. */
-export function numberFormatIn({ switches }: Instruction): string {
+/** The `w:numFmt` in which the instruction wants a number, if it says so. */
+export function numberFormatIn({ switches }: Instruction): string | undefined {
   const formats = (switches.get("*") ?? []).flatMap((name) => {
     const sized = /^[A-Z]/.test(name) ? name.toUpperCase() : name.toLowerCase();
     return NUMBER_FORMATS[sized] ?? NUMBER_FORMATS[name.toLowerCase()] ?? [];
   });
-  return formats[0] ?? "decimal";
+  return formats[0];
+}
+
+/** The switches by which a reference to a style states the number of the paragraph instead of its text. */
+const TITLE_NUMBERS = ["n", "r", "w", "s"];
+
+/** What a reference to a style shows of a paragraph in it. For captions, "s" leaves the "Chapter" out of "Chapter 2." */
+export function repeatedTitle(
+  { switches }: Instruction,
+  title: string,
+  label: string | undefined,
+): string | undefined {
+  if (!TITLE_NUMBERS.some((name) => switches.has(name))) return title;
+  const number = label?.trim().replace(/\.$/, "");
+  return switches.has("s") ? number?.split(" ").at(-1) : number;
 }
 
 /** The text in the letters that the instruction wants, such as all capitals. */

@@ -1,17 +1,18 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, child, type XmlElement } from "../xml/tree.ts";
-import { paragraphsOf } from "./blocks.ts";
+import { blocksOf, paragraphsOf, shownParagraphsIn } from "./blocks.ts";
 import { bookmarkedParagraphs, bookmarkedPieces } from "./bookmarks.ts";
 import { type ComputedField, computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
+import { headingTextOf } from "./contents-lines.ts";
 import { dateByPicture } from "./date-pictures.ts";
-import { numberFormatIn, withLettersOf } from "./field-instructions.ts";
+import { numberFormatIn, repeatedTitle, withLettersOf } from "./field-instructions.ts";
 import { valueIn } from "./layers.ts";
 import { lookOf, runLayers } from "./look.ts";
 import { formatNumber } from "./number-formats.ts";
 import { bodyOf } from "./parts.ts";
 import { piecesOf } from "./pieces.ts";
 import { type NumberScope, referenceNumbers } from "./reference-numbers.ts";
-import { headingLevelOf, styleSheetOf } from "./styles.ts";
+import { headingLevelOf, styleIdOf, styleReferredTo, styleSheetOf } from "./styles.ts";
 
 /** What a field reads now; nothing if that can't be told, and it stays as it is. */
 export type FieldReader = (field: ComputedField, paragraph: XmlElement) => string | undefined;
@@ -36,6 +37,7 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
   const counts = once(() => countedCaptions(state, paragraphs));
   const bookmarks = once(() => bookmarkedParagraphs(state, new Set(targetsIn(paragraphs))));
   const numbers = once(() => referenceNumbers(state, new Set(paragraphs)));
+  const titles = once(() => repeatedTitles(state, paragraphs));
   /** The references that are being worked out, because one may repeat a text in which it stands itself. */
   const pending = new Set<ComputedField>();
   const known = new Map<ComputedField, string | undefined>();
@@ -77,12 +79,21 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
     return text;
   }
 
+  /** The title of the chapter, or its number. */
+  function titleIn(field: ComputedField, place: XmlElement): string | undefined {
+    const title = titles().get(field);
+    const label = title && numbers()(title, "own", place);
+    return title && repeatedTitle(field.instruction, headingTextOf(title), label);
+  }
+
   function resultOf(field: ComputedField, paragraph: XmlElement): string | undefined {
     switch (field.instruction.keyword) {
       case "ref":
         return referenceIn(field, paragraph);
       case "seq":
         return counts().get(field);
+      case "styleref":
+        return titleIn(field, paragraph) || undefined;
       case "date":
       case "time":
         return dateIn(field, paragraph);
@@ -138,7 +149,7 @@ function countedCaptions(state: PackageState, paragraphs: readonly XmlElement[])
       const number = Number.isSafeInteger(start) ? start : next;
       counts.set(name, { number, chapter });
       if (!switches.has("h"))
-        numbers.set(field, formatNumber(number, numberFormatIn(field.instruction)));
+        numbers.set(field, formatNumber(number, numberFormatIn(field.instruction) ?? "decimal"));
     }
   }
   return numbers;
@@ -155,6 +166,27 @@ function chaptersOf(state: PackageState, wanted: ReadonlySet<XmlElement>) {
     if (wanted.has(paragraph)) chapters.set(paragraph, headings.slice());
   });
   return chapters;
+}
+
+/** What references to styles repeat: the last paragraph in that style before them, or else the first one. */
+function repeatedTitles(state: PackageState, paragraphs: readonly XmlElement[]) {
+  const styles = styleSheetOf(state);
+  const wanted = new Set(paragraphs);
+  const first = new Map<string, XmlElement>();
+  const last = new Map<string, XmlElement>();
+  const found: { field: ComputedField; style: string; title: XmlElement | undefined }[] = [];
+  for (const paragraph of shownParagraphsIn(blocksOf(bodyOf(state)))) {
+    for (const field of wanted.has(paragraph) ? computedFieldsIn(paragraph) : []) {
+      const { keyword, target = "" } = field.instruction;
+      const style = keyword === "styleref" ? styleReferredTo(styles, target)?.id : undefined;
+      if (style) found.push({ field, style, title: last.get(style) });
+    }
+    const own = styleIdOf(paragraph);
+    if (!own) continue;
+    if (!first.has(own)) first.set(own, paragraph);
+    last.set(own, paragraph);
+  }
+  return new Map(found.map(({ field, style, title }) => [field, title ?? first.get(style)]));
 }
 
 function targetsIn(paragraphs: readonly XmlElement[]): string[] {

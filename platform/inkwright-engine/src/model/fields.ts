@@ -1,6 +1,7 @@
 import type { PackageState } from "../package/package.ts";
 import { characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
+import { type Instruction, instructionIn } from "./field-instructions.ts";
 import { fieldPartOf, isFieldCode, type Piece, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
@@ -104,51 +105,28 @@ export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Fie
   return links;
 }
 
-/** A field whose result says on which page something is, or how many pages there are. */
-export interface PageField {
-  readonly type: "page" | "numpages" | "sectionpages" | "pageref";
-  /** What a `pageref` refers to. */
-  readonly bookmark: string | undefined;
-  /** How the number is written, if the field says so, as a `w:numFmt`. */
-  readonly format: string | undefined;
-}
+/** The fields whose results depend on how the document is laid out on pages. */
+const PAGE_FIELDS = new Set(["page", "numpages", "sectionpages", "pageref", "styleref"]);
 
-const PAGE_FIELD = /^\s*(page|numpages|sectionpages|pageref)\b\s*("[^"]*"|[^\s\\"]*)/i;
-const FORMAT_SWITCH = /\\\*\s*(\w+)/;
-
-/** The page fields of a paragraph, by the elements that show them, or else by their end. */
-export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, PageField> {
-  const fields = new Map<XmlElement, PageField>();
-  const read = new Map<FieldAround, PageField | undefined>();
-  for (const [element, around] of fieldsAround(paragraph)) {
-    if (!read.has(around)) read.set(around, pageFieldOf(around.code));
-    const field = read.get(around);
-    if (field) fields.set(element, field);
+/**
+ * The page fields of a paragraph, by the elements that show them, or else by their end. A line of a table of
+ * contents can be a page reference as a whole, which then shows what stands behind its last tab.
+ */
+export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Instruction> {
+  const shown = new Map<FieldAround, XmlElement[]>();
+  for (const [element, field] of fieldsAround(paragraph)) {
+    const elements = shown.get(field);
+    if (element.name === "w:tab") shown.set(field, []);
+    else if (elements) elements.push(element);
+    else shown.set(field, [element]);
+  }
+  const fields = new Map<XmlElement, Instruction>();
+  for (const [{ code }, elements] of shown) {
+    const instruction = instructionIn(code);
+    if (!PAGE_FIELDS.has(instruction.keyword)) continue;
+    for (const element of elements) fields.set(element, instruction);
   }
   return fields;
-}
-
-function pageFieldOf(code: string): PageField | undefined {
-  const [, type, name] = PAGE_FIELD.exec(code) ?? [];
-  if (!type) return undefined;
-  const [, written] = FORMAT_SWITCH.exec(code) ?? [];
-  return {
-    type: type.toLowerCase() as PageField["type"],
-    bookmark: name?.replaceAll('"', "") || undefined,
-    format: written && numberFormatOf(written),
-  };
-}
-
-/** The `w:numFmt` that a switch of a field names. Its first letter says whether the result has capitals. */
-function numberFormatOf(name: string): string | undefined {
-  const size = /^[A-Z]/.test(name) ? "upper" : "lower";
-  const formats = new Map([
-    ["arabic", "decimal"],
-    ["arabicdash", "numberInDash"],
-    ["roman", `${size}Roman`],
-    ["alphabetic", `${size}Letter`],
-  ]);
-  return formats.get(name.toLowerCase());
 }
 
 const NO_FIELDS: ReadonlyMap<XmlElement, FieldAround> = new Map();

@@ -63,6 +63,18 @@ export function headingLevelOf(styles: StyleSheet, paragraph: XmlElement): numbe
   return level >= 0 && level < 9 ? level + 1 : null;
 }
 
+/**
+ * The paragraph style to which a field refers: by the level of a heading, by its name, or by the name that it has in
+ * the language of the program, whose blanks and accented letters its id lacks.
+ */
+export function styleReferredTo({ all, find }: StyleSheet, name: string): Style | undefined {
+  const id = name.replace(/[^a-z\d]/gi, "").toLowerCase();
+  return (
+    find("paragraph", /^[1-9]$/.test(name) ? `heading ${name}` : name) ??
+    all.find((style) => style.type === "paragraph" && style.id.toLowerCase() === id)
+  );
+}
+
 const readStyleSheet = cached((root: XmlElement): StyleSheet => {
   const all = childrenNamed(root, "w:style").map(readStyle);
   const byId = new Map(all.map((style) => [`${style.type} ${style.id}`, style]));
