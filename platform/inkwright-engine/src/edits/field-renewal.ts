@@ -21,8 +21,18 @@ import { replaceElements } from "./rewrite.ts";
  */
 export type Renewal = "dates" | "all" | "copy";
 
-/** The document with what its fields read at this moment. That is never a tracked change. */
-export function withFieldsRenewed(state: PackageState, renewal: Renewal = "all"): PackageState {
+/** What word processors write in place of a reference that leads nowhere. */
+const LOST_REFERENCE = "Error! Reference source not found.";
+
+/**
+ * The document with what its fields read at this moment. That is never a tracked change. `lost` has the names of
+ * bookmarks that have just been removed, in lower case.
+ */
+export function withFieldsRenewed(
+  state: PackageState,
+  renewal: Renewal = "all",
+  lost: ReadonlySet<string> = new Set(),
+): PackageState {
   const paragraphs = paragraphsWithFields(state);
   if (paragraphs.length === 0) return state;
   const read = fieldReader(state, new Date());
@@ -32,7 +42,9 @@ export function withFieldsRenewed(state: PackageState, renewal: Renewal = "all")
     const results = computedFieldsIn(paragraph).flatMap((field) => {
       if (renewal === "dates" && !isDate(field)) return [];
       if (renewal !== "copy" && isClock(field)) return [];
-      const text = read(field, paragraph);
+      const { keyword, target = "" } = field.instruction;
+      const isLost = keyword === "ref" && field.isOpen && lost.has(target.toLowerCase());
+      const text = isLost ? LOST_REFERENCE : read(field, paragraph);
       return text === undefined || text === field.text ? [] : { field, text };
     });
     if (results.length === 0) continue;

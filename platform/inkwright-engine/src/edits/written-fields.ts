@@ -16,6 +16,7 @@ import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
 import { withFieldsRenewed } from "./field-renewal.ts";
 import { paragraphBuilder, withLeaves } from "./leaves.ts";
+import { withoutLostTargets } from "./lost-references.ts";
 import { replaceElements } from "./rewrite.ts";
 import { insertText, replaceContent } from "./text.ts";
 
@@ -37,7 +38,8 @@ export function withFieldsSettled(
 ): PackageState {
   if (isPlainTyping(before, after)) return withFieldsRenewed(after, "dates");
   const whole = withoutTornFields(before, after, editing);
-  const renewed = withFieldsRenewed(withWrittenFields(before, whole, editing));
+  const { state, lost } = withoutLostTargets(before, withWrittenFields(before, whole, editing));
+  const renewed = withFieldsRenewed(state, "all", lost);
   return withContentsRenewed(renewed, before);
 }
 

@@ -12,14 +12,14 @@ import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
-import { isOnIn, type Layers } from "../model/layers.ts";
+import { isOnIn, type Layers, layersNamed } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
 import { placementOf } from "../model/placement.ts";
-import { columnsIn, markPropertiesOf, switchOf, valued } from "../model/properties.ts";
+import { columnsIn, markPropertiesOf, valued } from "../model/properties.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
 import { headingLevelOf, styleIdOf, styleReferredTo } from "../model/styles.ts";
 import { type PackageState, partXml } from "../package/package.ts";
@@ -254,7 +254,9 @@ export class OutlineReader {
         shown.text += text;
         continue;
       }
-      if (this.#withLooks && piece.type === "footnote") note = this.#noteAt(piece, text) ?? note;
+      // Headers have no room for notes below them.
+      if (this.#withLooks && !this.#isInMargin && piece.type === "footnote")
+        note = this.#noteAt(piece, text) ?? note;
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
       const picture = look && piece.type === "image" && this.#pictureIn(piece.element);
       if (picture) spans.push({ text, look, picture });
@@ -343,7 +345,7 @@ export class OutlineReader {
     /** By column, the cell that reaches down to the current row. */
     const above = new Map<number, PlacedCell>();
     const rows = rowsOf(table);
-    const first = rows.findIndex((row) => !switchOf(child(child(row, "w:trPr"), "w:tblHeader")));
+    const first = rows.findIndex((row, index) => !isHeadingRow(layout, row, index));
     return {
       kind: "table",
       rows: rows.map((row, index) => this.#row(layout, row, index, above)),
@@ -383,6 +385,13 @@ export class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
+}
+
+/** Whether a row is repeated on each page, by itself or by the table's style. */
+function isHeadingRow(layout: TableLayout, row: XmlElement, index: number): boolean {
+  const [cell] = layout.cells[index] ?? [];
+  const owners = [row, ...(cell ? cellStylesOf(layout, cell) : [])];
+  return isOnIn(layersNamed(owners, "w:trPr"), "w:tblHeader");
 }
 
 /** A container with the text of word art. */

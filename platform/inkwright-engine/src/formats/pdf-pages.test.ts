@@ -154,6 +154,14 @@ test("text begins below a high header, and ends above a high footer", async () =
   for (const page of pages) expect(page).toMatch(/^head0 .* head11 word .* word end$/);
 });
 
+test("a note in a header, for which there is no room, is left out", async () => {
+  const pages = await pagesOf([paragraph("text"), section(margins())], {
+    header: paragraph(["Letterhead", noteReference(1)]),
+    footnotes: note(1, "Misplaced"),
+  });
+  expect(pages).toEqual(["Letterhead1 text"]);
+});
+
 test("a line of contents that is one page reference keeps its title", async () => {
   const line = [run("1"), "<w:r><w:tab/></w:r>", run("Scope"), "<w:r><w:tab/></w:r>", run("7")];
   const scope = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';

@@ -18,8 +18,7 @@ export function dateByPicture(
   isTime = false,
 ): string {
   const locale = localeOf(language);
-  const inLocale = (options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(locale, { numberingSystem: "latn", calendar: "gregory", ...options });
+  const inLocale = (options: Intl.DateTimeFormatOptions) => formatIn(locale, options);
   if (!picture)
     return inLocale(isTime ? { hour: "numeric", minute: "numeric" } : {})
       .format(moment)
@@ -62,6 +61,19 @@ export function dateByPicture(
     if (part) return write(part);
     return half ? (moment.getHours() < 12 ? "AM" : "PM") : quoted + plain;
   });
+}
+
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+/** Making one takes far longer than using it. */
+function formatIn(locale: string, options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const key = `${locale} ${JSON.stringify(options)}`;
+  const known = formats.get(key);
+  if (known) return known;
+  const usual = { numberingSystem: "latn", calendar: "gregory" };
+  const format = new Intl.DateTimeFormat(locale, { ...usual, ...options });
+  formats.set(key, format);
+  return format;
 }
 
 /** The language, if there is one of that name. */

@@ -1,0 +1,45 @@
+// Bookmarks stay where they are when their text is removed, and then lie in a neighbouring paragraph.
+import { bookmarkedParagraphs } from "../model/bookmarks.ts";
+import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
+import { storyPartsOf } from "../model/parts.ts";
+import { plainTextOf } from "../model/pieces.ts";
+import { allParagraphsOf } from "../model/stories.ts";
+import type { PackageState } from "../package/package.ts";
+import { descendants } from "../xml/tree.ts";
+import { rangeMarkedBy, withoutRanges } from "./moved-ranges.ts";
+
+/**
+ * The names of the bookmarks whose paragraph an edit has removed, as far as references need them, and the document
+ * without them. A reference would otherwise lead to the next clause.
+ */
+export function withoutLostTargets(before: PackageState, after: PackageState) {
+  const references = paragraphsWithFields(after)
+    .flatMap(computedFieldsIn)
+    .flatMap(({ instruction: { keyword, target } }) =>
+      keyword === "ref" && target ? target.toLowerCase() : [],
+    );
+  const names = new Set(references);
+  const [old, now] = [before, after].map((state) => bookmarkedParagraphs(state, names)) as [
+    ReturnType<typeof bookmarkedParagraphs>,
+    ReturnType<typeof bookmarkedParagraphs>,
+  ];
+  const moved = [...now].filter(([name, { key }]) => old.has(name) && old.get(name)!.key !== key);
+  if (moved.length === 0) return { state: after, lost: new Set<string>() };
+  const left = new Set(allParagraphsOf(after).map(({ key }) => key));
+  const texts = new Map(allParagraphsOf(before).map((each) => [each.key, plainTextOf(each)]));
+  // A paragraph that has taken in what was left of the other is what the reference means now.
+  const lost = new Set(
+    moved.flatMap(([name, place]) =>
+      !left.has(old.get(name)!.key) && texts.get(place.key) === plainTextOf(place) ? name : [],
+    ),
+  );
+  if (lost.size === 0) return { state: after, lost };
+  const state = storyPartsOf(after).reduce((current, { name, root }) => {
+    const starts = descendants(root, (each) =>
+      lost.has((each.attributes["w:name"] ?? "").toLowerCase()),
+    );
+    const bookmarks = starts.filter((each) => each.name === "w:bookmarkStart");
+    return withoutRanges(current, name, new Set(bookmarks.map(rangeMarkedBy)));
+  }, after);
+  return { state, lost };
+}
