@@ -349,9 +349,12 @@ export class Flow {
       isFirstOnPage = true;
     };
     if (!isFirstOnPage && !this.#fits(isShort ? height : 2 * firstLines, notes)) goOn();
+    // Notes of earlier pages can leave no room for all of it. Then its parts are as high as their text.
+    let ownHeight = isShort && this.#fits(height, notes) ? height : 0;
     for (;;) {
-      this.#addRowPart(columns, deciding, isShort ? height : 0, isFirstOnPage);
+      this.#addRowPart(columns, deciding, ownHeight, isFirstOnPage);
       if (deciding.every(({ lines }) => lines.length === 0)) return;
+      ownHeight = 0;
       goOn();
     }
   }

@@ -236,6 +236,20 @@ test("each footnote begins on the page of its mark, whatever its length", async 
   }
 });
 
+test("notes that go on below a row of a table stay on the page", async () => {
+  const notes = { footnotes: note(1, "note ".repeat(3000)) };
+  for (let words = 80; words < 160; words += 20) {
+    const row = table([["cell ".repeat(words), ""]]);
+    const text = paragraph(["text", noteReference(1), BREAK]);
+    const document = await openFixture([text, row, paragraph("after")], notes);
+    await withPdf(await document.export({ format: "pdf" }), async (pdf) => {
+      const { items } = await (await pdf.getPage(2)).getTextContent();
+      const bottoms = items.flatMap((item) => ("str" in item ? item.transform[5] : []));
+      expect(Math.min(...bottoms)).toBeGreaterThan(72);
+    });
+  }
+});
+
 test("a contents list has the numbers of the pages on which its headings are", async () => {
   const heading = (name: string) =>
     paragraph([`<w:bookmarkStart w:id="1" w:name="${name}"/>`, `Heading ${name}`]);
