@@ -279,6 +279,20 @@ test("no heading stands alone at the foot of a page", async () => {
   }
 });
 
+test("the heading rows of a table's style are repeated", async () => {
+  const rows = Array.from({ length: 100 }, (_, index) => [`Item ${index}`]);
+  const styled = table([["Price"], ...rows]).replace(
+    "<w:tblPr/>",
+    '<w:tblPr><w:tblStyle w:val="Prices"/><w:tblLook w:firstRow="1"/></w:tblPr>',
+  );
+  const heading = "<w:trPr><w:tblHeader/></w:trPr>";
+  const pages = await pagesOf([styled], {
+    styles: `<w:style w:type="table" w:styleId="Prices"><w:tblStylePr w:type="firstRow">${heading}</w:tblStylePr></w:style>`,
+  });
+  expect(pages.length).toBeGreaterThan(1);
+  for (const page of pages) expect(page).toMatch(/^Price Item/);
+});
+
 test("a frame keeps its distance from the letters, and neighbours share one", async () => {
   const border = (side: string) => `<w:${side} w:val="single" w:sz="8" w:space="10"/>`;
   const frame = `<w:pBdr>${["top", "left", "bottom", "right"].map(border).join("")}</w:pBdr>`;
