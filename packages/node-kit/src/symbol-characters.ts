@@ -8,6 +8,7 @@ const SYMBOLS: Record<string, string> = {
   "\uf076": "❖",
   "\uf06e": "■",
   "\uf06c": "●",
+  "\uf097": "●",
   "\uf071": "❑",
   "\uf0a8": "☐",
   "\uf06f": "☐",

@@ -106,6 +106,20 @@ test("sections go on with the headers and numbers before them, and may begin on 
   expect(pages).toEqual(["one two 1", "", "three 1", "", "four 3"]);
 });
 
+test("headers and footers that leave no room for text are cut", async () => {
+  const lines = (name: string) =>
+    Array.from({ length: 90 }, (_, at) => paragraph(`${name}${at}`)).join("");
+  const parts = { header: lines("head"), footer: lines("foot") };
+  const places = await placesOf([paragraph("body"), section(margins())], parts);
+  const bottomOf = (name: string) =>
+    Math.min(
+      ...Object.entries(places).flatMap(([text, { y }]) => (text.startsWith(name) ? y : [])),
+    );
+  expect(bottomOf("head")).toBeGreaterThan(places.body!.y + 5);
+  expect(places.foot0!.y).toBeLessThan(72);
+  expect(bottomOf("foot")).toBeGreaterThan(0);
+});
+
 test("headers repeat the titles of their pages", async () => {
   const style = '<w:pStyle w:val="berschrift1"/>';
   const title = (text: string) => paragraph(text, style);

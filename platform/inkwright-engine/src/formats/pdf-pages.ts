@@ -23,11 +23,11 @@ const SMALLEST_COLUMN = 36;
 /** Word's own limit. */
 const MOST_COLUMNS = 45;
 
-/** Where a header or footer stands, and how high it is. */
+/** Where a header or footer stands. Lines that would reach below its end are left out. */
 interface Margin {
   blocks: readonly OutlineBlock[];
   top: number;
-  height: number;
+  end: number;
 }
 
 /** What the pages of one kind have in common. */
@@ -119,19 +119,24 @@ async function sectionFrom(
     const [header, footer] = [setup.header / 20, setup.footer / 20];
     const top = edgeBelow("top", header, above);
     const bottom = size[1] - edgeBelow("bottom", footer, below);
-    const isHigh = bottom - top >= SMALLEST_TEXT_AREA;
+    // Headers that leave no room for text are cut where it begins without them.
+    const edges: [top: number, bottom: number][] = [
+      [top, bottom],
+      [setup.top / 20, size[1] - setup.bottom / 20],
+    ];
+    const fitting = edges.find(([start, end]) => end - start >= SMALLEST_TEXT_AREA);
+    const [start, end] = fitting ?? [0, size[1]];
+    const isCut = fitting === edges[1];
+    const footerTop = size[1] - footer - below;
     return {
-      area: {
-        size,
-        left,
-        width,
-        top: isHigh ? top : 0,
-        bottom: isHigh ? bottom : size[1],
-        columns,
-      },
+      area: { size, left, width, top: start, bottom: end, columns },
       margins: [
-        { blocks: headers[kind] ?? [], top: header, height: above },
-        { blocks: footers[kind] ?? [], top: size[1] - footer - below, height: below },
+        { blocks: headers[kind] ?? [], top: header, end: isCut ? start : Infinity },
+        {
+          blocks: footers[kind] ?? [],
+          top: isCut ? Math.max(end, footerTop) : footerTop,
+          end: isCut ? size[1] : Infinity,
+        },
       ],
     };
   };
@@ -312,7 +317,7 @@ function textOf({ spans }: OutlineParagraph): string {
 }
 
 async function marginMarks(
-  { blocks, top }: Margin,
+  { blocks, top, end }: Margin,
   { form, number }: Page,
   measures: Measures,
 ): Promise<Mark[]> {
@@ -320,7 +325,9 @@ async function marginMarks(
   const flow = await flowOf(blocks, { ...area, top }, measures, number);
   return [
     ...flow.floats.flatMap((float) => floatMarks(float, area, measures)),
-    ...flow.sheets.flatMap(({ marks }) => marks),
+    ...flow.sheets.flatMap(({ marks }) =>
+      marks.filter((mark) => mark.kind !== "line" || mark.top + mark.line.height <= end),
+    ),
   ];
 }
 
