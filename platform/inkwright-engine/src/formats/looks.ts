@@ -241,13 +241,14 @@ export function cellLookOf(
   };
 }
 
-/** The place of a table between the margins, and the heights of its rows. */
+/** The place of a table between the margins, and how its rows take room. */
 export function tablePlaceOf({ layers }: TableLayout, rows: readonly XmlElement[]) {
   const alignment = ALIGNMENTS.get(valueIn(layers, "w:jc"));
   return {
     heights: rows.map(
       (row) => (twipsIn(layersNamed([row], "w:trPr"), "w:trHeight", "w:val") ?? 0) / 20,
     ),
+    wholeRows: rows.map((row) => isOnIn(layersNamed([row], "w:trPr"), "w:cantSplit")),
     alignment: alignment === "center" || alignment === "end" ? alignment : undefined,
     indent: (twipsIn(layers, "w:tblInd", "w:w") ?? 0) / 20,
   };

@@ -106,6 +106,8 @@ export interface OutlineTable {
   widths?: number[];
   /** The least height of each row in points. */
   heights?: number[];
+  /** Which rows no page may end in. */
+  wholeRows?: boolean[];
   /** Where it stands between the margins if it is narrower, and how far it is indented in points. */
   alignment?: "center" | "end" | undefined;
   indent?: number;

@@ -3,11 +3,14 @@ import type { Position } from "../model/placement.ts";
 import { NO_FRAME, type ParagraphLook } from "./looks.ts";
 import type { OutlineFloat, OutlineNote, OutlineParagraph } from "./outline.ts";
 import {
+  beginningOf,
   heightOf,
   heightToBegin,
+  linesToBreakAfter,
   type MeasuredBlock,
   type MeasuredCell,
   type MeasuredParagraph,
+  type MeasuredRow,
   type MeasuredTable,
   type Measures,
   marginsOf,
@@ -17,7 +20,7 @@ import {
 } from "./pdf-blocks.ts";
 import { placedFloat } from "./pdf-floats.ts";
 import { Foot } from "./pdf-foot.ts";
-import { greatest, type Line } from "./pdf-lines.ts";
+import type { Line } from "./pdf-lines.ts";
 import {
   type AnchoredFloat,
   type Box,
@@ -37,6 +40,7 @@ interface OpenCell extends Omit<MeasuredCell, "lines"> {
 interface Row {
   columns: readonly OpenCell[];
   leastHeight: number;
+  isWhole: boolean;
 }
 
 /** About half a line. Columns that are to end alike may differ by that. */
@@ -311,7 +315,7 @@ export class Flow {
     /** By column, the text of merged cells that goes on in the next row. */
     let above = new Map<number, Line[]>();
     const headings: Row[] = [];
-    for (const [index, { cells, leastHeight }] of rows.entries()) {
+    for (const [index, { cells, leastHeight, isWhole }] of rows.entries()) {
       const goingOn = new Map<number, Line[]>();
       const columns = cells.map((cell): OpenCell => {
         const lines = above.get(cell.column) ?? [...cell.lines];
@@ -319,24 +323,21 @@ export class Flow {
         return { ...cell, lines };
       });
       above = goingOn;
-      const row = { columns, leastHeight };
+      const row = { columns, leastHeight, isWhole };
       if (index < repeated) headings.push(withOwnLines(row));
       this.#addRow(row, index < repeated ? [] : headings);
     }
   }
 
   /** Adds cells side by side, going on to new pages as needed, which begin with the heading rows. */
-  #addRow({ columns, leastHeight }: Row, headings: readonly Row[]): void {
+  #addRow({ columns, leastHeight, isWhole }: Row, headings: readonly Row[]): void {
     // Merged cells leave what doesn't fit to the next row.
     const ending = columns.filter(({ look }) => !look?.goesOn);
     const deciding = ending.length > 0 ? ending : columns;
-    const height = rowHeightOf({ cells: deciding, leastHeight });
+    const row = { cells: deciding, leastHeight, isWhole };
+    const height = rowHeightOf(row);
     const whole = this.#area.bottom - this.#area.top;
-    const firstLines = greatest(deciding.map(({ lines }) => (lines[0] ? heightOf(lines[0]) : 0)));
-    const isShort = height < whole / 2;
-    const notes = deciding.flatMap(({ lines }) =>
-      (isShort ? lines : lines.slice(0, 1)).flatMap((line) => line.notes),
-    );
+    const notes = notesIn(row);
     const [start, end] = [this.#area.left, this.#area.left + this.#area.width];
     const own = { left: start, right: end, top: this.#y, bottom: this.#y + height };
     for (const box of this.#taken) if (meets(box, own)) this.#y = Math.max(this.#y, box.bottom);
@@ -348,9 +349,11 @@ export class Flow {
         for (const row of headings) this.#addRow(withOwnLines(row), []);
       isFirstOnPage = true;
     };
-    if (!isFirstOnPage && !this.#fits(isShort ? height : 2 * firstLines, notes)) goOn();
-    // Notes of earlier pages can leave no room for all of it. Then its parts are as high as their text.
-    let ownHeight = isShort && this.#fits(height, notes) ? height : 0;
+    const beginning = beginningOf(row, whole);
+    const begins = () => this.#fits(rowHeightOf(beginning), notesIn(beginning));
+    if (!isFirstOnPage && !this.#fits(height, notes) && !begins()) goOn();
+    // The parts of a row are as high as their text.
+    let ownHeight = this.#fits(height, notes) ? height : 0;
     for (;;) {
       this.#addRowPart(columns, deciding, ownHeight, isFirstOnPage);
       if (deciding.every(({ lines }) => lines.length === 0)) return;
@@ -427,6 +430,11 @@ export class Flow {
         notes = withLine;
         count++;
       }
+      const kept = linesToBreakAfter(column.lines, count);
+      if (kept > 0 || !takesOne) {
+        own -= sumOf(column.lines.slice(kept, count).map(heightOf));
+        count = kept;
+      }
       height = Math.max(height, own);
       parts.set(column, count);
     }
@@ -485,8 +493,12 @@ function boxOfMark(mark: Mark): Box | undefined {
 }
 
 /** Placing a row takes the lines out of it. */
-function withOwnLines({ columns, leastHeight }: Row): Row {
-  return { columns: columns.map((each) => ({ ...each, lines: [...each.lines] })), leastHeight };
+function withOwnLines(row: Row): Row {
+  return { ...row, columns: row.columns.map((each) => ({ ...each, lines: [...each.lines] })) };
+}
+
+function notesIn({ cells }: Pick<MeasuredRow, "cells">): OutlineNote[] {
+  return cells.flatMap(({ lines }) => lines.flatMap((line) => line.notes));
 }
 
 /** How many lines of a cell fit into this height. */

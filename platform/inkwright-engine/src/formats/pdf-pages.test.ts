@@ -250,6 +250,22 @@ test("each footnote begins on the page of its mark, whatever its length", async 
   }
 });
 
+test("a page may end within a row of a table that doesn't forbid it, but leaves no single line", async () => {
+  const lines = Array.from({ length: 7 }, (_, at) => `line${at}`).join("<w:br/>");
+  const text = `<w:p><w:r><w:t>${lines.replaceAll("<w:br/>", "</w:t><w:br/><w:t>")}</w:t></w:r></w:p>`;
+  const rows = Array.from({ length: 30 }, () => [text]);
+  const forbidden = Object.fromEntries(rows.map((_, index) => [index, "<w:cantSplit/>"]));
+  const beginnings = new Set<string>();
+  for (let above = 0; above < 8; above++) {
+    const before = Array.from({ length: above }, () => paragraph("before"));
+    for (const page of (await pagesOf([...before, table(rows, forbidden)])).slice(1))
+      expect(page).toMatch(/^line0/);
+    for (const page of (await pagesOf([...before, table(rows)])).slice(1))
+      beginnings.add(page.slice(0, 5));
+  }
+  expect([...beginnings].toSorted()).toEqual(["line0", "line2", "line3", "line4", "line5"]);
+});
+
 test("notes that go on below a row of a table stay on the page", async () => {
   const notes = { footnotes: note(1, "note ".repeat(3000)) };
   for (let words = 80; words < 160; words += 20) {
