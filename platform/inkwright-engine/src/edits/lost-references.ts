@@ -1,5 +1,5 @@
 // Bookmarks stay where they are when their text is removed, and then lie in a neighbouring paragraph.
-import { bookmarkedParagraphs } from "../model/bookmarks.ts";
+import { bookmarkedParagraphs, bookmarkedPieces } from "../model/bookmarks.ts";
 import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
 import { storyPartsOf } from "../model/parts.ts";
 import { plainTextOf } from "../model/pieces.ts";
@@ -23,7 +23,12 @@ export function withoutLostTargets(before: PackageState, after: PackageState) {
     ReturnType<typeof bookmarkedParagraphs>,
     ReturnType<typeof bookmarkedParagraphs>,
   ];
-  const moved = [...now].filter(([name, { key }]) => old.has(name) && old.get(name)!.key !== key);
+  const moved = [...now].filter(
+    ([name, place]) =>
+      old.has(name) &&
+      old.get(name)!.key !== place.key &&
+      bookmarkedPieces(place, name)?.length === 0,
+  );
   if (moved.length === 0) return { state: after, lost: new Set<string>() };
   const left = new Set(allParagraphsOf(after).map(({ key }) => key));
   const texts = new Map(allParagraphsOf(before).map((each) => [each.key, plainTextOf(each)]));
