@@ -362,7 +362,9 @@ test("toasts are placed beside a viewer view, and show through it where they don
     action: { kind: "chat-presentation", presentation: "hidden" },
   });
   await expect.poll(() => view()!.x).toBeLessThan(boxOf("toast").left);
-  await expect.poll(opening).toMatchObject({ x: boxOf("toast").x, y: boxOf("toast").y });
+  // The toast is still moving there.
+  await expect.poll(() => opening()?.y === boxOf("toast").y).toBe(true);
+  expect(opening()).toMatchObject({ x: boxOf("toast").x });
   expect(view()!.y + view()!.height).toBe(900);
   await toast.getByRole("button", { name: "Dismiss" }).click();
   await expect.poll(opening).toBeNull();

@@ -123,7 +123,7 @@ test("a document whose viewer was given up says why, and can be loaded again", a
   await expect.poll(() => desktop.mountViewerDocument.mock.lastCall?.[3]).toBe("job b.pdf#1");
 });
 
-test("a text that is loaded anew keeps its history", async () => {
+test("a text that is loaded anew keeps the history of its person, beside what others have written", async () => {
   const bytesOf = (text: string) => ({
     bytes: new TextEncoder().encode(text),
     revision: "a".repeat(64),
@@ -131,12 +131,14 @@ test("a text that is loaded anew keeps its history", async () => {
   const { desktop } = await showPanel(["a.md"], { openDocumentBytes: () => bytesOf("Owls.") });
   const editor = page.getByRole("textbox");
   await expect.element(editor).toMatchTextContent("Owls.");
-  desktop.openDocumentBytes.mockResolvedValue(bytesOf("Bats."));
+  await editor.click();
+  await userEvent.keyboard("{End} Mine.");
+  desktop.openDocumentBytes.mockResolvedValue(bytesOf("Bats. Mine."));
   updateCanvas(JOB, withReload);
-  await expect.element(editor).toMatchTextContent("Bats.");
+  await expect.element(editor).toMatchTextContent("Bats. Mine.");
   await editor.click();
   await userEvent.keyboard("{ControlOrMeta>}z{/ControlOrMeta}");
-  await expect.element(editor).toMatchTextContent("Owls.");
+  await expect.element(editor).toMatchTextContent("Bats.");
 });
 
 test("the rows above a document are those that it has a use for", async () => {

@@ -178,7 +178,7 @@ test("a focused citation is scrolled to for every request, however far back it l
   const chat = await renderChat({ messages: LONG });
   for (const requestId of [1, 2]) {
     chat.scrollArea.scrollTop = chat.scrollArea.scrollHeight;
-    await chat.update({ focusedCitation: { ...citation, requestId } });
+    await chat.update({ focusedCitation: { ...citation, requestId, takesKeyboard: true } });
     await expect.element(button(/^Citation 21:/)).toBeInViewport();
     const ringed = [...document.querySelectorAll("[data-citation-active=true]")];
     expect(ringed).toEqual([document.activeElement]);

@@ -2,7 +2,7 @@ import { draftOf } from "../draft/draft.ts";
 import type { Draft } from "../draft/types.ts";
 import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
-import { withFieldsSettled } from "../edits/written-fields.ts";
+import { withFieldsSettled, withResultsRenewed, withWritingKept } from "../edits/written-fields.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
 import { type SavedDocument, type SavingOptions, savedFormOf } from "../formats/saved-document.ts";
@@ -66,7 +66,7 @@ export function createDocument(
     },
     saveDocument: async (options) => savedFormOf(store, options),
     saveDocumentJSONString: async (options) => JSON.stringify(savedFormOf(store, options)),
-    export: ({ format }) => exportFile(store, format, store.findFont),
+    export: ({ format }) => exportFile(renewFields(store), format, store.findFont),
   };
   stores.set(document, store);
   return document;
@@ -76,6 +76,18 @@ export function createDocument(
 export function storeOf(document: InkwrightDocument): DocumentStore {
   const store = stores.get(document);
   if (!store) throw new TypeError("That is not a document of this engine.");
+  return store;
+}
+
+/**
+ * Has the fields read what they say now. Where nobody sees the document, that waits until it is written: an agent
+ * makes several edits from one reading, and would find the other blocks changed by the first.
+ */
+function renewFields(store: DocumentStore): DocumentStore {
+  if (!store.isShown && store.state !== store.renewed) {
+    store.commit(withResultsRenewed(store.renewed, store.state));
+    store.renewed = store.state;
+  }
   return store;
 }
 
@@ -100,7 +112,8 @@ async function runTransaction<Result>(
         throw new Error(
           "The document changed while the transaction ran, so nothing was changed. Try again.",
         );
-      store.commit(withFieldsSettled(base, workspace.settled(), editing));
+      const settled = store.isShown ? withFieldsSettled : withWritingKept;
+      store.commit(settled(base, workspace.settled(), editing));
     }
     return outcome.result;
   } finally {

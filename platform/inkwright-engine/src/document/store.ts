@@ -20,6 +20,8 @@ export class DocumentStore implements Imported {
   readonly fileName: string | undefined;
   readonly findFont: FontFinder;
   participant: Participant = { author: DEFAULT_AUTHOR };
+  /** The last state whose fields read what they say, as long as no editor shows the document. */
+  renewed: PackageState;
   #state: PackageState;
   readonly #listeners = new Set<(previous: PackageState) => void>();
 
@@ -27,11 +29,17 @@ export class DocumentStore implements Imported {
     this.findFont = findFont;
     this.fileName = fileName;
     this.#state = state;
+    this.renewed = state;
     this.lossyFormat = lossyFormat;
   }
 
   get state(): PackageState {
     return this.#state;
+  }
+
+  /** Whether an editor shows the document. */
+  get isShown(): boolean {
+    return this.#listeners.size > 0;
   }
 
   /** Moves to another state, and calls the listeners. */

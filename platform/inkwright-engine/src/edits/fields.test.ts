@@ -15,6 +15,7 @@ import {
   markupOf,
   open,
   openFixture,
+  reopened,
   textsOf,
 } from "../testing/documents.ts";
 import {
@@ -160,7 +161,8 @@ test("captions name the chapter in which they stand", async () => {
     [caption, chapter("Aims"), caption, chapter("Data"), caption, caption],
     { styles, numbering: NUMBERING },
   );
-  const captions = async () => (await textsOf(document)).filter((text) => text.includes(" in "));
+  const captions = async () =>
+    (await textsOf(await reopened(document))).filter((text) => text.includes(" in "));
   expect(await captions()).toEqual(["1-1 in AIMS", "1-1 in AIMS", "2-1 in DATA", "2-2 in DATA"]);
   await edit(document, (draft) => draft.body().content().removeElement(1));
   expect(await captions()).toEqual(["1-1 in DATA", "1-2 in DATA", "1-1 in DATA", "1-2 in DATA"]);
@@ -241,7 +243,8 @@ test("references follow a clause that the agent moves, once that is accepted", a
     "Ann",
   );
   await decideAll(document, "accept");
-  expect(await textsOf(document)).toEqual(["Rent", "Deposit", "Term", "Costs", "See 3 and 2."]);
+  const texts = await textsOf(await reopened(document));
+  expect(texts).toEqual(["Rent", "Deposit", "Term", "Costs", "See 3 and 2."]);
 });
 
 test("a date that is corrected by hand becomes text, and rejecting that brings the field back", async () => {
@@ -294,8 +297,9 @@ test("a field whose renewal another program has tracked goes on, whatever is dec
     const document = await openFixture(paragraph(field('DATE \\@ "d MMMM yyyy"', renewal)));
     await edit(document, (draft) => draft.body().content().addParagraph(1));
     await decideAll(document, decision);
-    expect((await textsOf(document))[0]).toBe("30 December 2026");
-    expect(await markupOf(document)).toContain("DATE");
+    const written = await reopened(document);
+    expect((await textsOf(written))[0]).toBe("30 December 2026");
+    expect(await markupOf(written)).toContain("DATE");
   }
 });
 
@@ -370,4 +374,15 @@ test("a table of contents follows headings that are renamed, added and moved, bu
   const markup = await markupOf(document);
   expect(markup).toMatch(/^<p><r><fldChar fldCharType="begin"\/>.*?TOC.*Rent/);
   expect(markup).toMatch(/Our pets((?!<p>).)*PAGEREF((?!<p>).)*"end"\/>((?!<p>).)*"end"\/>/);
+});
+
+test("an agent finds the blocks as it has read them until its edits are written", async () => {
+  const document = await openFixture(CONTRACT, { numbering: NUMBERING });
+  const see = async (from = document) => (await textsOf(from)).at(-1);
+  const before = await see();
+  await edit(document, (draft) => draft.body().content().removeElement(1));
+  expect(await see()).toBe(before);
+  const written = await see(await reopened(document));
+  expect(written).not.toBe(before);
+  expect(await see()).toBe(written);
 });

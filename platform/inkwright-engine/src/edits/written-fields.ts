@@ -37,10 +37,22 @@ export function withFieldsSettled(
   editing: Editing,
 ): PackageState {
   if (isPlainTyping(before, after)) return withFieldsRenewed(after, "dates");
-  const whole = withoutTornFields(before, after, editing);
-  const { state, lost } = withoutLostTargets(before, withWrittenFields(before, whole, editing));
-  const renewed = withFieldsRenewed(state, "all", lost);
-  return withContentsRenewed(renewed, before);
+  return withResultsRenewed(before, withWritingKept(before, after, editing));
+}
+
+/** The document after an edit, in which the fields that the edit wrote in are text. */
+export function withWritingKept(
+  before: PackageState,
+  after: PackageState,
+  editing: Editing,
+): PackageState {
+  return withWrittenFields(before, withoutTornFields(before, after, editing), editing);
+}
+
+/** The document after edits, with what its fields and its tables of contents read now. */
+export function withResultsRenewed(before: PackageState, after: PackageState): PackageState {
+  const { state, lost } = withoutLostTargets(before, after);
+  return withContentsRenewed(withFieldsRenewed(state, "all", lost), before);
 }
 
 /**
