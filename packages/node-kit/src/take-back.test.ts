@@ -6,6 +6,8 @@ test.each([
   ["a word in another place", "a b c d", "a b c x d", "A b c x d", "A b c d"],
   ["a word right before it", "one two", "one my two", "one their my two", "one their two"],
   ["a word right after it", "one two", "one my two", "one my their two", "one their two"],
+  ["a like sentence before it", "One.", "One. By me.", "One. By us. By me.", "One. By us."],
+  ["a like sentence after it", "One.", "One. By me.", "One. By me. By us.", "One. By us."],
   ["the word itself", "one two", "one my two", "one their two", "one their two"],
   ["a line below", "one", "one\n- my", "one\n- my\n- their", "one\n- their"],
   ["a line above", "one", "one\n- my", "one\n- their\n- my", "one\n- their"],

@@ -1,4 +1,5 @@
 import { commonPieces } from "./common-pieces.ts";
+import { findTogether } from "./piece-search.ts";
 
 /** A change of a text: what stands between two offsets becomes `insert`. */
 export interface TextChange {
@@ -166,11 +167,34 @@ function changesNow(
     const isOwnLine = /^\n?$/.test(after[from - 1] ?? "") && after[to] === "\n";
     return near.length > 0 ? carefully(changeNow, now, isOwnLine ? "\n" : " ") : [changeNow];
   }
+  const whole = placeOfWhole(from, to, after, now, others);
+  if (whole !== undefined) {
+    return carefully({ from: whole, to: whole + to - from, insert }, now, " ");
+  }
   // Of what was replaced, a part can't come back for a part.
   if (insert !== "") return [];
   return stretchesLeft(from, to, others).flatMap((stretch) =>
     carefully({ ...stretch, insert }, now, ""),
   );
+}
+
+/**
+ * Where the words of `after` from one place to another still stand together, if others have only added words. Those
+ * may begin or end alike, so that some were found among theirs.
+ */
+function placeOfWhole(
+  from: number,
+  to: number,
+  after: string,
+  now: string,
+  { near, moved }: OthersChanges,
+): number | undefined {
+  if (near.some((each) => each.from < each.to)) return undefined;
+  const start = from + moved;
+  const end = near.reduce((at, each) => at + growthBy(each), to + moved);
+  const words = wordsOf(now.slice(start, end));
+  const at = findTogether(wordsOf(after.slice(from, to)), words);
+  return at === undefined ? undefined : start + words.slice(0, at).join("").length;
 }
 
 /** Where the stretches from one place to another are now that others have left as they were. */

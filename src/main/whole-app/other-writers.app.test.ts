@@ -77,4 +77,12 @@ test("what others enter in a PDF shows though the caret is in a field, and it st
     return fields.slice(0, 2).map(({ value }) => value);
   };
   await expect.poll(values).toEqual(["Berg", true]);
+
+  await (await field("agree")).click();
+  await expect.poll(values).toEqual(["Berg", false]);
+  const newer = unopened(new Uint8Array(bytesOf("lease.pdf")));
+  await newer.setFields({ surname: "Ode" });
+  write("lease.pdf", newer.export());
+  const surname = async () => (await field("surname")).inputValue();
+  await expect.poll(surname, { timeout: 15_000 }).toBe("Ode");
 });

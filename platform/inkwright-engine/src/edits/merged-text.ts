@@ -1,4 +1,5 @@
 import { commonPieces, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
+import { findTogether } from "@kyr/node-kit/piece-search.ts";
 
 /** What is changed as a whole when two people have worked on one text: a word, a gap, an object or a table. */
 export interface Token {
@@ -47,9 +48,10 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
 
   /** Puts `fresh` in the place of the pieces of the old text from `start` to `end`. */
   function replace(start: number, end: number, fresh: readonly Piece[]): void {
+    const whole = placeOfWhole(start, end);
     const standing: number[] = [];
     for (let index = start; index < end; index++) {
-      const at = places.get(index);
+      const at = whole === undefined ? places.get(index) : whole + index - start;
       if (at !== undefined && merge.isUntouched(before[index]!, current[at]!)) standing.push(at);
     }
     // The gaps between words that have gone aren't worth anything.
@@ -70,6 +72,21 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     if (wasWhole && !isStart(current, first) && !fresh.at(-1)?.endsBlock) goes.delete(last);
     for (const at of goes) removed.add(at);
     add(first, fresh);
+  }
+
+  /**
+   * Where the pieces of the old text from `start` to `end` still stand together, if others have only added pieces.
+   * Those may begin or end alike, so that some were found among theirs.
+   */
+  function placeOfWhole(start: number, end: number): number | undefined {
+    for (let index = start; index < end; index++) if (!places.has(index)) return undefined;
+    let [left, right] = [start - 1, end];
+    while (left >= 0 && !places.has(left)) left--;
+    while (right < before.length && !places.has(right)) right++;
+    const from = (places.get(left) ?? -1) + 1;
+    const around = idsOf(current.slice(from, places.get(right)));
+    const at = findTogether(idsOf(before.slice(start, end)), around);
+    return at === undefined ? undefined : from + at;
   }
 
   /** Removes what is left of text in which others have written, but no paragraph that has words of theirs. */
@@ -151,11 +168,11 @@ function commonIn(a: readonly Token[], b: readonly Token[]) {
   const markers = markersIn(a);
   const weightOf = (id: string) =>
     markers.has(id) ? MARKER_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
-  return commonPieces(
-    a.map(({ id }) => id),
-    b.map(({ id }) => id),
-    weightOf,
-  );
+  return commonPieces(idsOf(a), idsOf(b), weightOf);
+}
+
+function idsOf(pieces: readonly Token[]): string[] {
+  return pieces.map(({ id }) => id);
 }
 
 /** Leaves out the markers within what was added. They come with it, or not at all. */

@@ -8,6 +8,9 @@ const WORK_EVENTS = ["keydown", "pointerdown", "pointerup", "click", "input", "c
 /** Has the focus while a caret stands on a page, or the next key would change a form. */
 const TYPING_PLACE = '.page :is(input, select, textarea, [contenteditable="true"])';
 
+/** Is complete with each click, unlike a text of which half may be typed. */
+const CHOICE = "select, [type=checkbox], [type=radio]";
+
 /**
  * Finds the pauses in which the document may be replaced, because whatever the person has begun on
  * its pages would be lost. Whoever has left the view makes a pause, too.
@@ -28,8 +31,8 @@ export class Pauses {
       this.#nextInput = new AbortController();
       this.#lastInput = performance.now();
     });
-    follow(["focusin", "input"], ({ type }) => {
-      this.#hasEntry = type === "input";
+    follow(["focusin", "input"], ({ type, target }) => {
+      this.#hasEntry = type === "input" && !(target as Element).matches(CHOICE);
     });
     follow(["pointerdown", "pointermove", "pointerup", "pointercancel"], (event) => {
       this.#isPressed = (event as PointerEvent).buttons > 0;

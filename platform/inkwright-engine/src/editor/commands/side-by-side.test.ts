@@ -265,6 +265,13 @@ test.each<{
     redone: ["Now: All Pets[Or not.] must go.", "Signed."],
   },
   {
+    change: "a sentence, when others have written one before it",
+    mine: (session) => replace(session, 1, 7, 7, " By me."),
+    theirs: (session) => replace(session, 1, 7, 7, " By us."),
+    undone: ["Pets[Or not.] stay.", "Signed. By us."],
+    redone: ["Now: Pets[Or not.] stay.", "Signed. By us. By me."],
+  },
+  {
     change: "the end of a paragraph, when others have written behind it",
     mine: (session) => {
       select(session, 0, 5);
