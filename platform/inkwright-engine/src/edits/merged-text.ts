@@ -37,7 +37,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     // What others have removed is no place that words could stand at.
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
-  const places = new Map(commonIn(before, current));
+  const places = new Map(withoutChance(commonIn(before, current), before, current));
   const removed = new Set<number>();
   const added = new Map<number, Piece[]>();
   const changed = new Map<number, Piece>();
@@ -173,6 +173,42 @@ function commonIn(a: readonly Token[], b: readonly Token[]) {
 
 function idsOf(pieces: readonly Token[]): string[] {
   return pieces.map(({ id }) => id);
+}
+
+/**
+ * Leaves out what a rewritten sentence has in common with the old one by chance: less than others have written on
+ * each side of it.
+ */
+function withoutChance(
+  common: readonly Pair[],
+  old: readonly Token[],
+  now: readonly Token[],
+): Pair[] {
+  const sizeOf = (pieces: readonly Token[]) =>
+    pieces.reduce((sum, { text }) => sum + text.length, 0);
+  const kept: Pair[] = [];
+  let run: Pair[] = [];
+  let [i, j] = [0, 0];
+  let last = { added: 0, isRewritten: false };
+  for (const pair of [...common, [old.length, now.length] as const]) {
+    if (pair[0] > i || pair[1] > j) {
+      const added = sizeOf(now.slice(j, pair[1]));
+      const isRewritten = added > 0 && sizeOf(old.slice(i, pair[0])) > 0;
+      const size = sizeOf(run.map(([at]) => old[at]!));
+      const isChance =
+        (isRewritten || last.isRewritten) &&
+        size < Math.min(last.added, added) &&
+        !run.some(([at]) => old[at]!.endsBlock);
+      if (!isChance) kept.push(...run);
+      last = isChance
+        ? { added: last.added + size + added, isRewritten: true }
+        : { added, isRewritten };
+      run = [];
+    }
+    run.push(pair);
+    [i, j] = [pair[0] + 1, pair[1] + 1];
+  }
+  return [...kept, ...run.slice(0, -1)];
 }
 
 /** Leaves out the markers within what was added. They come with it, or not at all. */

@@ -272,6 +272,13 @@ test.each<{
     redone: ["Now: Pets[Or not.] stay.", "Signed. By us. By me."],
   },
   {
+    change: "nothing of a sentence that others have rewritten with one of its words",
+    mine: (session) => replace(session, 1, 0, 0, "the "),
+    theirs: (session) => replace(session, 1, 0, 10, "Forget the payment"),
+    undone: ["Pets[Or not.] stay.", "Forget the payment."],
+    redone: ["Now: Pets[Or not.] stay.", "Forget the payment."],
+  },
+  {
     change: "the end of a paragraph, when others have written behind it",
     mine: (session) => {
       select(session, 0, 5);
