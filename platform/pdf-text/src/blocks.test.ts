@@ -98,6 +98,35 @@ test("columns of German prose stay two though most lines begin with a noun, and 
   );
 });
 
+test("columns of justified text stay two where lines have few words", async () => {
+  const left = [
+    "Kinderarbeit  war  in  den  Textilfabriken",
+    "selbstverständlich. Das Regulativ von",
+    "1839 beschränkte die Arbeitszeit der Kinder",
+    "Österreich-Ungarns  nachhaltig,  und  die",
+    "Nebenstrecken der Eisenbahn wurden dort",
+    "Verkehrsunternehmungen  veränderten  die",
+    "Handelsbeziehungen  zwischen  Bayern  und",
+    "Baden.",
+  ];
+  const right = [...left.slice(3, 7), ...left.slice(0, 3), "Fabriken."];
+  const page = [left, right].flatMap((lines, side) =>
+    lines.flatMap((line, y) => {
+      const words = line.split("  ");
+      const letters = words.join("").length;
+      let x = 57 + 260 * side;
+      return words.map((text) => {
+        const word = at(x, 100 + 14 * y, text);
+        x += text.length * 5.2 + (230 - 5.2 * letters) / (words.length - 1);
+        return word;
+      });
+    }),
+  );
+  const texts = await textsOf(samplePdf([page]));
+  const read = (lines: string[]) => lines.join(" ").replaceAll("  ", " ");
+  expect(texts.join(" ")).toBe(`${read(left)} ${read(right)}`);
+});
+
 test("cells with running text stay in their rows", async () => {
   const page = [100, 160].flatMap((y) => [...column(72, y, LEFT), ...column(305, y, RIGHT)]);
   const row = [...LEFT, ...RIGHT].join(" ");

@@ -135,7 +135,7 @@ export function reachesOut(other: Piece, { left, right, size }: Piece): boolean 
   return before > 3 * size && Math.abs(after) > size / 2 && Math.abs(before - after) > size;
 }
 
-const LIST_ITEM = /^(?:[•◦▪‣·–—-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s+\S/iu;
+const LIST_ITEM = /^(?:[•◦▪‣●○·–—\uE000-\uF8FF-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s+\S/iu;
 
 /** A paragraph begins with a list's mark, an indent, or after a line that stops short at a full stop. */
 function beginsParagraph(cell: Cell, piece: Piece): boolean {

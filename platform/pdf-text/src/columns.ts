@@ -8,6 +8,7 @@ import {
   readsOn,
   stepBetween,
 } from "./pieces.ts";
+import { withSpacesClosed } from "./spaces.ts";
 
 /** An upright strip without text that runs through the lines from `start` to before `end`. */
 interface Gutter {
@@ -49,14 +50,19 @@ function* guttersIn(lines: readonly Line[]): Generator<Gutter> {
     .sort(([, a], [, b]) => b.length - a.length)
     .slice(0, MAX_EDGES);
   for (const [step, [first]] of edges.sort(([a], [b]) => a - b)) {
-    const x = 2 * step - 1;
+    // The lines of a column don't begin at exactly the same place.
+    const x = 2 * step - 2;
     const isCrossing = ({ left, right }: Piece) =>
-      left < x && right > x + 1 - MIN_GUTTER_WIDTH * first!.size;
+      left < x && right > x + 2 - MIN_GUTTER_WIDTH * first!.size;
+    const isBeginning = ({ left }: Piece) => left >= x && left < x + 4;
     let start = 0;
     for (let index = 0; index <= lines.length; index++) {
       const isCrossed = lines[index]?.some(isCrossing) ?? true;
       if (!isCrossed && stepTo(lines, index) < MAX_ROW_STEP) continue;
-      if (index - start >= MIN_LINES) yield trimmed({ x, start, end: index }, lines);
+      const beside = lines.slice(start, index);
+      const beginning = beside.filter((line) => line.some(isBeginning));
+      if (beside.length >= MIN_LINES && beginning.length >= MIN_LINES - 1)
+        yield trimmed({ x, start, end: index }, lines);
       start = isCrossed ? index + 1 : index;
     }
   }
@@ -77,8 +83,9 @@ function trimmed(gutter: Gutter, lines: readonly Line[]): Gutter {
  * table with running text in its cells looks like columns, but is drawn row by row.
  */
 function areColumns(left: readonly Line[], right: readonly Line[], x: number): boolean {
-  const before = left.map((line) => line.at(-1));
-  const after = right.map(([piece]) =>
+  // In justified text, a line with few words has gaps as wide as those between cells.
+  const before = withSpacesClosed(left).map((line) => line.at(-1));
+  const after = withSpacesClosed(right).map(([piece]) =>
     piece && piece.left < x + 4 * piece.size ? piece : undefined,
   );
   const counts = [before, after].map((side) => side.filter(Boolean).length);

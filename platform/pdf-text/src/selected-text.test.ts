@@ -50,6 +50,15 @@ const TABLE = ROWS.flatMap((row, y) =>
   row.flatMap((text, x) => (text ? { text, x: 72 + 90 * x, y: 100 + 14 * y } : [])),
 );
 
+const LIST = [
+  ...at(72, 90, "Three things decided where a mill was built:"),
+  ...["Water had to be near.", "Workers had to live near it.", "Roads had to be dry."].flatMap(
+    (text, index) => [...at(86, 104 + 12 * index, "•"), ...at(108, 104 + 12 * index, text)],
+  ),
+  ...["Year", "Mills", "Workers"].flatMap((text, x) => at(72 + 76 * x, 139, text)),
+  ...["1790", "150", "12,000"].flatMap((text, x) => at(72 + 76 * x, 150, text)),
+];
+
 const BODY = "The tenant shall keep the rooms clean and shall tell the landlord of any damage";
 const LETTER = [
   ...paragraph(100, "Anna Gruber", "Hellbrunner Street 34", "5020 Salzburg"),
@@ -72,6 +81,17 @@ test.each<[string, SampleLine[], from: string, to: string, string]>([
   ["rows", TABLE, "2024", "140", "2024\t900\t120\n2025\t\t130\n2026\t950\t140"],
   ["rows from the middle of one", TABLE, "900", "130", "\t900\t120\n2025\t\t130"],
   ["cells", TABLE, "950", "140", "950\t140"],
+  [
+    "a list above a table",
+    LIST,
+    "Three",
+    "Year",
+    `Three things decided where a mill was built:
+• Water had to be near.
+• Workers had to live near it.
+• Roads had to be dry.
+Year`,
+  ],
   ["an address", LETTER, "Anna", "Salzburg", "Anna Gruber\nHellbrunner Street 34\n5020 Salzburg"],
   ["a paragraph", LETTER, "any damage", "soon as", "any damage as soon as"],
   ["verses", LETTER, "buds", "And summer", "buds of May,\nAnd summer"],

@@ -115,8 +115,11 @@ const LINE_END = new RegExp(
   "gu",
 );
 
+/** A bullet that only its own font can draw. */
+const PICTURED_BULLET = /^[\uE000-\uF8FF](?= )/;
+
 function readLines(pieces: readonly Piece[]): string {
-  return withTexLetters(textOfPieces(pieces, seenText, LINE_END));
+  return withTexLetters(textOfPieces(pieces, seenText, LINE_END)).replace(PICTURED_BULLET, "•");
 }
 
 /** How far the lines of a column reach, by where they begin, in points. */

@@ -12,13 +12,16 @@ import {
 /** In letter sizes: the widest space after a full stop, and the widest in justified text. */
 const SENTENCE_SPACE = 1.5;
 const WIDEST_SPACE = 2.5;
+/** Most programs take bullets from a font of pictures, whose letters are set aside for those. */
+const BULLET = /^[•◦▪‣●○\uE000-\uF8FF]$/;
 
 /** Joins the pieces of each line that are separated by a mere space, however wide, not by a cell's edge. */
 export function withSpacesClosed(lines: readonly Line[]): Line[] {
   return lines.map((line, index) => {
+    if (line.length === 0) return [];
     const { baseline, size } = line[0]!;
     const nearby = [lines[index - 1], lines[index + 1]].flatMap((other) =>
-      other && Math.abs(other[0]!.baseline - baseline) < 2 * size ? [other] : [],
+      other?.[0] && Math.abs(other[0].baseline - baseline) < 2 * size ? [other] : [],
     );
     const isWhole = isJustified(line, nearby);
     const isRow = line.length > 1 && hasFigures(line);
@@ -67,7 +70,7 @@ function isSpaceBetween(
 ): boolean {
   const width = (piece.left - before.right) / piece.size;
   if (before.entry || piece.entry || width > WIDEST_SPACE) return false;
-  if (isMinusOf(before, piece)) return true;
+  if (isMinusOf(before, piece) || isBulletOf(before, piece)) return true;
   // Only a minus that was drawn between the two keeps them apart.
   if (piece.first === before.last + 1 && width < WIDE_GAP) return true;
   if (beginsLikeOthers(piece, nearby)) return false;
@@ -79,6 +82,11 @@ function isSpaceBetween(
     nearby.flat().some(({ left, right }) => left < middle && middle < right) ||
     (width < SENTENCE_SPACE && !isRow && nearby.every((line) => line.length === 1))
   );
+}
+
+/** A list's mark has its text beside it. In a table, marks of this kind stand alone in their cells. */
+function isBulletOf({ text }: Piece, piece: Piece): boolean {
+  return BULLET.test(text) && /\p{L}/u.test(piece.text);
 }
 
 function beginsLikeOthers({ left, size }: Piece, nearby: readonly Line[]): boolean {
