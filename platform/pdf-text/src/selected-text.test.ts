@@ -40,6 +40,11 @@ const RIGHT = [
 ];
 const COLUMNS = [...at(72, 100, ...LEFT), ...at(250, 100, ...RIGHT)];
 
+const YEARS = [
+  ...at(72, 100, ...LEFT.slice(0, -1), "Baden need it, as in the years 1840–"),
+  ...at(250, 100, "1870 that are out of place.", ...RIGHT.slice(1)),
+];
+
 const ROWS = [
   ["Year", "Rent", "Heating"],
   ["2024", "900", "120"],
@@ -77,6 +82,13 @@ test.each<[string, SampleLine[], from: string, to: string, string]>([
     "well-known models of Baden-Baden need",
   ],
   ["a sentence in two columns", COLUMNS, "since", "place", "since a passage that is out of place"],
+  [
+    "a sentence with a figure at the top of the next column",
+    YEARS,
+    "need",
+    "1870",
+    "need it, as in the years 1840–1870",
+  ],
   ["words with a shared end", COLUMNS, "short", "memory", "short- and long-term memory"],
   ["rows", TABLE, "2024", "140", "2024\t900\t120\n2025\t\t130\n2026\t950\t140"],
   ["rows from the middle of one", TABLE, "900", "130", "\t900\t120\n2025\t\t130"],

@@ -4,7 +4,7 @@ import { isOnNextLine, SEAMLESS_LINE_END, textOfPieces, withTexLetters } from ".
 import { type ArrangedBlock, arranged } from "./blocks.ts";
 import { type DrawnText, drawnTexts } from "./drawn-text.ts";
 import type { Matrix } from "./geometry.ts";
-import { isFull, type Piece, readsOn } from "./pieces.ts";
+import { endsSentence, isFull, type Piece, readsOn } from "./pieces.ts";
 import { isRightToLeft } from "./reading-order.ts";
 import { seenText } from "./seen-text.ts";
 import { withSubstitutesInPlace } from "./substituted-letters.ts";
@@ -26,8 +26,8 @@ export interface SelectedPage {
 /** A paragraph or another block. The cells of a table's row have a tab between them. */
 interface Paragraph {
   text: string;
-  /** Unset for a table's row. */
-  lines?: { first: Piece; last: Piece };
+  /** Unset for a table's row. `isCut` tells whether it may have lines beyond the last one, judging by their width. */
+  lines?: { first: Piece; last: Piece; isCut: boolean };
 }
 
 /**
@@ -60,7 +60,8 @@ export function joinSelected(pages: readonly SelectedPage[]): string {
   let before: Paragraph | undefined;
   for (const { paragraphs } of pages) {
     for (const [index, paragraph] of paragraphs.entries()) {
-      if (before) text += goesOn(before, paragraph, index === 0) ? " " : "\n";
+      if (before)
+        text += goesOn(before, paragraph, index === 0) ? spaceBetween(before, paragraph) : "\n";
       text += paragraph.text;
       before = paragraph;
     }
@@ -72,8 +73,18 @@ export function joinSelected(pages: readonly SelectedPage[]): string {
 /** Whether a paragraph is the rest of another one, at the top of the next column or page. */
 function goesOn(before: Paragraph, { lines }: Paragraph, isOnNextPage: boolean): boolean {
   if (!before.lines || !lines) return false;
-  const { last } = before.lines;
-  return (isOnNextPage || lines.first.baseline < last.baseline) && readsOn(last, lines.first);
+  const { last, isCut } = before.lines;
+  const isInNextColumn = !isOnNextPage && lines.first.baseline < last.baseline;
+  if (!isOnNextPage && !isInNextColumn) return false;
+  if (readsOn(last, lines.first)) return true;
+  // It may go on with a name, a noun or a figure. Between pages, such a text is often a footer.
+  const isAlike = lines.first.font === last.font && lines.first.size === last.size;
+  return isInNextColumn && isCut && isAlike && !endsSentence(last);
+}
+
+function spaceBetween({ text }: Paragraph, next: Paragraph): string {
+  const seam = `${text.slice(-2)}\n${next.text.slice(0, 2)}`;
+  return seam.replace(LINE_END, "") === seam ? " " : "";
 }
 
 /** The texts of a page. Of those that aren't selected, nothing is seen, but they tell how the others are arranged. */
@@ -106,7 +117,8 @@ function paragraphOf({ pieces, row }: ArrangedBlock, edges: RightEdges): Paragra
   if (row) return { text: row.cells.map(readLines).join("\t").trimEnd() };
   const texts = writtenLines(pieces, edges).map(readLines);
   const [first, last] = [pieces[0]!, pieces.at(-1)!];
-  return { text: texts.filter(Boolean).join("\n"), lines: { first, last } };
+  const isCut = last.baseline > first.baseline && last.right > edgeOf(last, edges) - last.size;
+  return { text: texts.filter(Boolean).join("\n"), lines: { first, last, isCut } };
 }
 
 /** A dash at a line's end has no space behind it if it has none before it, as in "Baden-Baden" and "1914–1918". */
@@ -134,6 +146,12 @@ function rightEdges(lines: readonly Piece[]): RightEdges {
   return edges;
 }
 
+/** How far the lines reach that begin where this one does. */
+function edgeOf({ left }: Piece, edges: RightEdges): number {
+  const start = Math.round(left);
+  return Math.max(...[start - 1, start, start + 1].map((near) => edges.get(near) ?? -Infinity));
+}
+
 /**
  * Divides a block into the lines that its author wrote, as those of an address or a poem. The others end where the
  * next word had no room.
@@ -143,9 +161,7 @@ function writtenLines(pieces: readonly Piece[], edges: RightEdges): Piece[][] {
   const shortOf = (edge: number) =>
     breaks.filter((at) => !isFull(pieces[at - 1]!, pieces[at]!, edge));
   const isReadOn = (at: number) => readsOn(pieces[at - 1]!, pieces[at]!);
-  const start = Math.round(pieces[0]!.left);
-  const near = [start - 1, start, start + 1].map((left) => edges.get(left) ?? -Infinity);
-  let ends = shortOf(Math.max(...near));
+  let ends = shortOf(edgeOf(pieces[0]!, edges));
   if (ends.some(isReadOn)) {
     // The block is narrower than others in its column, as beside a picture.
     ends = shortOf(Math.max(...pieces.map(({ right }) => right)));
