@@ -64,6 +64,30 @@ const LIST = [
   ...["1790", "150", "12,000"].flatMap((text, x) => at(72 + 76 * x, 150, text)),
 ];
 
+/** Some of the gaps lie above each other, as those between cells do. */
+const JUSTIFIED = [
+  ["Reports to parliament", 71],
+  ["from", 175],
+  ["1832–1833 describe", 202],
+  ["children", 57],
+  ["who", 99],
+  ["fell", 126],
+  ["asleep", 149],
+  ["at", 184],
+  ["the", 200],
+  ["machines.", 222],
+  ["The", 272],
+  ["commissioners wrote down what they heard, word for", 57],
+] as const;
+const REPORT = JUSTIFIED.map(([text, x], index) => {
+  return { text, x, y: 100 + 12 * (index > 10 ? 2 : index > 2 ? 1 : 0), size: 10 };
+});
+
+const NARROW = [
+  ...at(72, 100, "The owners built the mills for", "the workers, not for the coal."),
+  ...at(72, 133, "Well-known inventors were not", "the first to think of machines."),
+];
+
 const BODY = "The tenant shall keep the rooms clean and shall tell the landlord of any damage";
 const LETTER = [
   ...paragraph(100, "Anna Gruber", "Hellbrunner Street 34", "5020 Salzburg"),
@@ -104,6 +128,14 @@ test.each<[string, SampleLine[], from: string, to: string, string]>([
 • Roads had to be dry.
 Year`,
   ],
+  [
+    "a justified line with a year",
+    REPORT,
+    "Reports",
+    "children",
+    "Reports to parliament from 1832–1833 describe children",
+  ],
+  ["the ends of paragraphs with full lines", NARROW, "coal", "known", "coal.\nWell-known"],
   ["an address", LETTER, "Anna", "Salzburg", "Anna Gruber\nHellbrunner Street 34\n5020 Salzburg"],
   ["a paragraph", LETTER, "any damage", "soon as", "any damage as soon as"],
   ["verses", LETTER, "buds", "And summer", "buds of May,\nAnd summer"],

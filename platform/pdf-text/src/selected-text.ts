@@ -4,7 +4,7 @@ import { isOnNextLine, SEAMLESS_LINE_END, textOfPieces, withTexLetters } from ".
 import { type ArrangedBlock, arranged } from "./blocks.ts";
 import { type DrawnText, drawnTexts } from "./drawn-text.ts";
 import type { Matrix } from "./geometry.ts";
-import { endsSentence, isFull, type Piece, readsOn } from "./pieces.ts";
+import { endsSentence, isFull, type Piece, readsOn, stepBetween } from "./pieces.ts";
 import { isRightToLeft } from "./reading-order.ts";
 import { seenText } from "./seen-text.ts";
 import { withSubstitutesInPlace } from "./substituted-letters.ts";
@@ -158,9 +158,12 @@ function edgeOf({ left }: Piece, edges: RightEdges): number {
  */
 function writtenLines(pieces: readonly Piece[], edges: RightEdges): Piece[][] {
   const breaks = pieces.flatMap((piece, at) => (isOnNextLine(piece, pieces[at - 1]) ? at : []));
-  const shortOf = (edge: number) =>
-    breaks.filter((at) => !isFull(pieces[at - 1]!, pieces[at]!, edge));
   const isReadOn = (at: number) => readsOn(pieces[at - 1]!, pieces[at]!);
+  const stepAt = (at: number) => stepBetween(pieces[at - 1]!, pieces[at]!);
+  const step = breaks.reduce((least, at) => Math.min(least, stepAt(at)), Infinity);
+  const isApart = (at: number) => stepAt(at) > step + 0.2 && !isReadOn(at);
+  const shortOf = (edge: number) =>
+    breaks.filter((at) => isApart(at) || !isFull(pieces[at - 1]!, pieces[at]!, edge));
   let ends = shortOf(edgeOf(pieces[0]!, edges));
   if (ends.some(isReadOn)) {
     // The block is narrower than others in its column, as beside a picture.

@@ -17,13 +17,14 @@ const BULLET = /^[•◦▪‣●○\uE000-\uF8FF]$/;
 
 /** Joins the pieces of each line that are separated by a mere space, however wide, not by a cell's edge. */
 export function withSpacesClosed(lines: readonly Line[]): Line[] {
+  const areWhole = lines.map((line, index) => isJustified(line, linesNear(lines, index)));
+  // The spaces of a justified line say nothing about the cells of others.
+  const spans = lines.map((line, index) =>
+    areWhole[index] ? [{ ...line[0]!, right: line.at(-1)!.right }] : line,
+  );
   return lines.map((line, index) => {
-    if (line.length === 0) return [];
-    const { baseline, size } = line[0]!;
-    const nearby = [lines[index - 1], lines[index + 1]].flatMap((other) =>
-      other?.[0] && Math.abs(other[0].baseline - baseline) < 2 * size ? [other] : [],
-    );
-    const isWhole = isJustified(line, nearby);
+    const nearby = linesNear(spans, index);
+    const isWhole = areWhole[index];
     const isRow = line.length > 1 && hasFigures(line);
     const closed: Line = [];
     let parts: Piece[] = [];
@@ -44,9 +45,19 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
   });
 }
 
+function linesNear(lines: readonly Line[], index: number): Line[] {
+  const [first] = lines[index]!;
+  return [lines[index - 1], lines[index + 1]].flatMap((line) =>
+    first && line?.[0] && Math.abs(line[0].baseline - first.baseline) < 2 * first.size
+      ? [line]
+      : [],
+  );
+}
+
 /** Words at equal distances that are not the cells of a grid, or that fill the width of a paragraph. */
 function isJustified(line: Line, nearby: readonly Line[]): boolean {
-  const [first, ...rest] = line as [Piece, ...Piece[]];
+  const [first, ...rest] = line;
+  if (!first) return false;
   const isNear = (a: number, b: number) => Math.abs(a - b) < 0.1 * first.size;
   const gaps = rest.map(({ left }, index) => left - line[index]!.right);
   if (line.some(({ entry }) => entry) || !gaps.every((gap) => isNear(gap, gaps[0]!))) return false;
