@@ -211,8 +211,8 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   view.page.close();
 });
 
-test("what is typed for a page that isn't ready comes there in its order, before what is typed later", async () => {
-  const view = await addView();
+/** Has the window's page keep what is typed from now on. */
+async function holdKeys(): Promise<void> {
   await window.page.runScript(`{
     const waiting = Object.assign(document.createElement("div"), { id: "waiting", tabIndex: -1 });
     document.body.append(waiting);
@@ -222,6 +222,11 @@ test("what is typed for a page that isn't ready comes there in its order, before
   }`);
   window.page.focus();
   await expect.poll(() => window.page.runScript("document.activeElement.id")).toBe("waiting");
+}
+
+test("what is typed for a page that isn't ready comes there in its order, before what is typed later", async () => {
+  const view = await addView();
+  await holdKeys();
   const { keyboard } = driver.page;
   await keyboard.type("Wait, ");
   const focusElement = () => view.page.runScript("field.focus()");
@@ -230,6 +235,59 @@ test("what is typed for a page that isn't ready comes there in its order, before
   await view.page.receiveKeyboard({ focusElement });
   await typing;
   await expect.poll(() => view.page.runScript("field.value")).toBe(`Wait, ${words}`);
+  view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
+test("a dialog that opens while a page is to get the keyboard takes all keys", async () => {
+  const view = await addView();
+  await holdKeys();
+  const { page } = driver;
+  await page.keyboard.type("for the page");
+  const answer = host.shell.dialogs.showOpenDialog({ title: "Choose", pick: "file" }, window);
+  const path = page.getByRole("textbox", { name: "Path" });
+  await path.fill("");
+  const focusElement = () => view.page.runScript("field.focus()");
+  const received = view.page.receiveKeyboard({ focusElement });
+  await page.keyboard.type("/some/folder", { delay: 20 });
+  expect(await path.inputValue()).toBe("/some/folder");
+  await page.keyboard.press("Escape");
+  await answer;
+  await received;
+  await expect.poll(() => view.page.runScript("field.value")).toBe("for the page");
+  view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
+test("keys aren't kept for ever for a page that hangs, nor pressed where the person has gone since", async () => {
+  const view = await addView();
+  const text = driver.page.frameLocator("iframe").first().locator("#text");
+  await text.fill("");
+  await holdKeys();
+  await driver.page.keyboard.type("lost");
+  const focusElement = () => text.click();
+  await view.page.receiveKeyboard({ focusElement });
+  await driver.page.keyboard.type("here");
+  expect(await text.inputValue()).toBe("here");
+  await text.fill("some words");
+  await window.page.runScript("waiting.remove()");
+
+  await holdKeys();
+  view.page.runScript("for (const end = Date.now() + 1500; Date.now() < end; );").catch(() => {});
+  const received = view.page.receiveKeyboard({ focusElement });
+  await text.click();
+  await driver.page.keyboard.press("End");
+  await driver.page.keyboard.type(" remain", { delay: 300 });
+  await received;
+  expect(await text.inputValue()).toBe("some words remain");
+  await text.fill("some words");
+  await window.page.runScript("waiting.remove()");
+
+  await holdKeys();
+  await driver.page.keyboard.type("lost");
+  view.page.runScript("for (;;);").catch(() => {});
+  await view.page.receiveKeyboard({ focusElement });
+  expect(await window.page.runScript("waiting.hasAttribute('data-holds-keys')")).toBe(false);
   view.page.close();
   await window.page.runScript("waiting.remove()");
 });

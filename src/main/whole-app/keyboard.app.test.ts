@@ -53,3 +53,20 @@ test("whoever chooses a document writes and searches in it at once", async () =>
   await keyboard.type("old ");
   await expect.poll(() => textOf("notes.md")).toBe("Big owls and Very old Owls.");
 });
+
+test("whoever chooses a document has the keyboard in it also after a question", async () => {
+  // The viewer that the page claims to have never says whether it has unsaved edits.
+  const form = `<script type="text/plain" data-kyr-document="lease.pdf"></script><script>
+    const viewer = { pageId: "another", docPath: "lease.pdf", kind: "pdf" };
+    parent.postMessage({ type: "canvas:viewer-announced", ...viewer }, "*");
+  </script>`;
+  const files = { "notes.md": "Owls.", "form.html": form, "lease.pdf": await leasePdf(1) };
+  const { person, page, agent, textOf } = await workOn(files);
+  const { window } = person.app;
+  await agent("show_page", { file: "form.html", title: "Form" });
+  await page.getByRole("tab", { name: "notes.md" }).click();
+  await window.getByRole("button", { name: "Discard" }).click();
+  await window.getByRole("alertdialog").waitFor({ state: "detached" });
+  await window.keyboard.type("Big ");
+  await expect.poll(() => textOf("notes.md")).toBe("Big Owls.");
+});

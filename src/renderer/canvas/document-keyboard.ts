@@ -67,11 +67,9 @@ function handOver(): void {
   if (waitingPane()) desktop().passKeyboard(slot).catch(reportAs("passKeyboard"));
 }
 
-/** The pane, unless the person has turned to something else. */
-function waitingPane(): HTMLElement | undefined {
-  const { activeElement } = document;
-  const isWaiting = activeElement instanceof HTMLElement && activeElement.hasAttribute(HOLDS_KEYS);
-  return isWaiting ? activeElement : undefined;
+/** The pane, unless the person has turned to something else. A dialog takes the focus from it only for a while. */
+function waitingPane(): HTMLElement | null {
+  return document.querySelector(`[${HOLDS_KEYS}]`);
 }
 
 /** Gives up waiting for the document, for which there may be nothing to wait. */

@@ -1,4 +1,4 @@
-import { withinTime } from "@kyr/node-kit/within-time.ts";
+import { TIMED_OUT, valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
 import type { DrawnMenu, EditCommand } from "../application-menu.ts";
 import { EventHub } from "../event-hub.ts";
 import type { WindowButton } from "../frame-page/window-buttons.ts";
@@ -37,6 +37,9 @@ import { focusedProcess } from "./window-manager.ts";
 
 /** How long the window's document may take to load again. On a busy machine that can be a while. */
 const REOPENING_TIME_MS = 60_000;
+
+/** How long the keys of the person wait for a page that doesn't answer. */
+const LONGEST_WAIT_MS = 5000;
 
 /** The operations that a window needs from the shell. */
 export interface WindowOwner {
@@ -259,7 +262,14 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         evaluateInBridge({ id, session, bridgeContext: undefined }, expression),
       ...frame.map((_, depth) => evaluateIn(frame.slice(0, depth))),
     ];
-    await Promise.all([...around, target].map((evaluate) => evaluate("kyrHoldAllKeys()")));
+    const held = [...around, target].map((evaluate) => evaluate("kyrHoldAllKeys()"));
+    const isReady = (await valueWithin(Promise.all(held), LONGEST_WAIT_MS)) !== TIMED_OUT;
+    // The page may have been busy for so long that the person has turned to something else.
+    const isAwaited = await this.page.evaluateInFrame([], "kyrIsAwaited()");
+    if (!isReady || !isAwaited || ![page, this.page].includes(this.focusedPage)) {
+      await this.page.evaluateInFrame([], "kyrTakeKeys()");
+      return;
+    }
     if (this.focusedPage !== page) {
       this.parts.views.noteFocus(page.id, frame);
       this.focusPage(page);
@@ -278,11 +288,11 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     keys.sort((one, other) => one.time - other.time);
     if (!hasKeyboard) return;
     await focusElement();
-    do {
-      await target(`kyrLetPass(${JSON.stringify(keys)})`);
+    // Keys go where the keyboard is, which the person may have taken elsewhere since.
+    while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
       pressHeldKeys(session, keys);
       keys = ((await target("kyrNextKeys()")) ?? []) as HeldKey[];
-    } while (keys.length > 0);
+    }
   }
 
   onFrameFocus(page: BrowserPage, session: DevToolsSession, hasFocus: boolean): void {

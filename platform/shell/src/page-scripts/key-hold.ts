@@ -20,6 +20,8 @@ export interface KeptKeys {
 declare global {
   /** Keeps a pressed key, if the frame holds keys. Returns whether it has done so. */
   var kyrHoldKey: (event: KeyboardEvent) => boolean;
+  /** Whether an element still has the attribute: the person has turned to nothing else in the page. */
+  var kyrIsAwaited: () => boolean;
   /** Hands out what the element with the attribute has kept, and ends that. */
   var kyrTakeKeys: () => Promise<KeptKeys>;
   /** Holds every key in this frame until `kyrNextKeys` finds none. */
@@ -28,8 +30,8 @@ declare global {
   var kyrEndHold: () => Promise<HeldKey[]>;
   /** Waits a moment for the keyboard. Resolves to false if something else has it. */
   var kyrHasKeyboard: () => Promise<boolean>;
-  /** Lets these keys pass, which are about to be pressed once more. */
-  var kyrLetPass: (keys: readonly HeldKey[]) => void;
+  /** Lets these keys pass, which are about to be pressed once more. Returns whether they would still come here. */
+  var kyrLetPass: (keys: readonly HeldKey[]) => boolean;
   /** Waits until those keys have passed. Returns the ones that were held since, and with none ends the hold. */
   var kyrNextKeys: () => Promise<HeldKey[]>;
 }
@@ -98,6 +100,9 @@ export function startKeyHold({
 
   globalThis.kyrHoldKey = (event) => {
     if (MODIFIERS.test(event.key)) return false;
+    // The window's dialogs and menus have keys of their own.
+    const isOnItsWay = event.target instanceof Element && event.target.matches("body, iframe");
+    if (isWindow && !isOnItsWay) return false;
     if (holdsAll && !isOverdue()) {
       if (passing[0] === nameOf(event)) {
         passing.shift();
@@ -107,8 +112,7 @@ export function startKeyHold({
       return true;
     }
     if (isWindow) {
-      const isOnItsWay = event.target instanceof Element && event.target.matches("body, iframe");
-      if (!isOnItsWay || /^(Tab|Escape)$/.test(event.key)) return false;
+      if (/^(Tab|Escape)$/.test(event.key)) return false;
       heldInFrame = [...heldInFrame.slice(-99), recordOf(event)];
       return true;
     }
@@ -118,6 +122,8 @@ export function startKeyHold({
     keys.push(recordOf(event));
     return true;
   };
+  // A dialog takes the focus from the element only for a while.
+  globalThis.kyrIsAwaited = () => document.querySelector(`[${attribute}]`) !== null;
   globalThis.kyrTakeKeys = async () => {
     await lastKeys();
     const holder = document.querySelector(`[${attribute}]`);
@@ -147,6 +153,8 @@ export function startKeyHold({
   globalThis.kyrLetPass = (keys) => {
     passing = keys.map(nameOf);
     holdEnd = performance.now() + LONGEST_HOLD_MS;
+    holdsAll &&= document.hasFocus();
+    return holdsAll;
   };
   globalThis.kyrNextKeys = async () => {
     while (passing.length > 0 && !isOverdue()) await soon();
@@ -157,9 +165,10 @@ export function startKeyHold({
 
   // Whoever turns to something else in the page has given up what the keys were for.
   addEventListener(
-    "focusout",
-    ({ target, relatedTarget }) => {
-      if (relatedTarget && target instanceof Element) target.removeAttribute(attribute);
+    "focusin",
+    ({ target }) => {
+      if (target instanceof Element && !target.hasAttribute(attribute))
+        document.querySelector(`[${attribute}]`)?.removeAttribute(attribute);
     },
     true,
   );
