@@ -13,7 +13,12 @@ export function followLostFocus(): () => void {
 
   function noteFocus({ target }: FocusEvent): void {
     if (!(target instanceof HTMLElement)) return;
-    places = [...places.filter((place) => place !== target), target].slice(-REMEMBERED_PLACES);
+    // What is typed in a document that disappears must not go on in the chat, which had the focus before.
+    const regions = document.querySelectorAll<HTMLElement>('[tabindex="-1"]');
+    const latest = [...regions].filter((region) => region !== target && region.contains(target));
+    latest.push(target);
+    const earlier = places.filter((place) => !latest.includes(place));
+    places = [...earlier, ...latest].slice(-REMEMBERED_PLACES);
   }
 
   /** Whoever removes an element may move its focus by the next frame, as dialogs do. */
