@@ -229,12 +229,16 @@ test("what is typed for a page that isn't ready comes there in its order, before
   await holdKeys();
   const { keyboard } = driver.page;
   await keyboard.type("Wait, ");
+  // The element lacks the focus for a moment when another view is hidden.
+  await window.page.runScript("waiting.blur()");
+  await keyboard.type("please. ");
+  await window.page.runScript("waiting.focus()");
   const focusElement = () => view.page.runScript("field.focus()");
   const words = "I am typing on and on while this goes on";
   const typing = keyboard.type(words, { delay: 3 });
   await view.page.receiveKeyboard({ focusElement });
   await typing;
-  await expect.poll(() => view.page.runScript("field.value")).toBe(`Wait, ${words}`);
+  await expect.poll(() => view.page.runScript("field.value")).toBe(`Wait, please. ${words}`);
   view.page.close();
   await window.page.runScript("waiting.remove()");
 });

@@ -287,7 +287,8 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     let keys = [...first, ...onTheWay.filter(({ time }) => time >= since)];
     keys.sort((one, other) => one.time - other.time);
     if (!hasKeyboard) return;
-    await focusElement();
+    // Whoever has turned to another element of the same page meanwhile goes on there.
+    if (since < Infinity) await focusElement();
     // Keys go where the keyboard is, which the person may have taken elsewhere since.
     while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
       pressHeldKeys(session, keys);

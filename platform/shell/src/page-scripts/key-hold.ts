@@ -90,9 +90,13 @@ export function startKeyHold({
     return { key, code, keyCode, location, isRepeated, modifiers, time };
   }
 
-  /** The keys of the focused element, if it has the attribute. */
+  /**
+   * The keys of the element with the attribute, if it has the focus. It lacks that for a moment, and the body gets
+   * the keys, when the page that had the keyboard before is hidden.
+   */
   function keysOfElement({ target }: Event): HeldKey[] | undefined {
-    const token = target instanceof Element ? target.getAttribute(attribute) : null;
+    const element = target === document.body ? document.querySelector(`[${attribute}]`) : target;
+    const token = element instanceof Element ? element.getAttribute(attribute) : null;
     if (token === null) return undefined;
     if (kept.token !== token) kept = { token, keys: [] };
     return kept.keys;
