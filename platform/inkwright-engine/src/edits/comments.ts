@@ -110,9 +110,25 @@ export function resolveThread(
 
 /** Deletes a reply, or a thread with its replies. */
 export function deleteComment(state: PackageState, id: string): PackageState {
-  const replies = threadsOf(state).find(({ comment }) => comment.id === id)?.replies ?? [];
-  const ids = new Set<string | undefined>([id, ...replies.map((reply) => reply.id)]);
-  const isDoomed = (each: XmlElement) => ids.has(each.attributes["w:id"]);
+  return withoutComments(state, new Set([id, ...repliesTo(state, id)]));
+}
+
+/** Removes the comments whose place has gone, and replies to them that have no place of their own. */
+export function withoutOrphanedComments(before: PackageState, after: PackageState): PackageState {
+  const left = referredComments(after);
+  const lost = referredComments(before).difference(left);
+  if (lost.size === 0) return after;
+  const replies = new Set([...lost].flatMap((id) => repliesTo(after, id)));
+  return withoutComments(after, lost.union(replies.difference(left)));
+}
+
+function repliesTo(state: PackageState, id: string): string[] {
+  const thread = threadsOf(state).find(({ comment }) => comment.id === id);
+  return thread?.replies.map((reply) => reply.id) ?? [];
+}
+
+function withoutComments(state: PackageState, ids: ReadonlySet<string>): PackageState {
+  const isDoomed = (each: XmlElement) => ids.has(each.attributes["w:id"] ?? "");
   const paraIds = new Set(
     commentElementsOf(state)
       .filter(isDoomed)

@@ -160,14 +160,17 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   return [...result, ...addedAt(current.length)];
 }
 
-/** A marker outweighs gaps, but no word. */
-const MARKER_WEIGHT = 64;
+/**
+ * A marker outweighs gaps, but no word. Nor does the end of a paragraph: the words of two that are joined stay where
+ * they are, whichever of the ends is left.
+ */
+const TEXTLESS_WEIGHT = 64;
 
 /** The places of the pieces that two versions of a text have in common. */
 function commonIn(a: readonly Token[], b: readonly Token[]) {
-  const markers = markersIn(a);
+  const textless = new Set(a.flatMap(({ id, text }) => (text === "" ? id : [])));
   const weightOf = (id: string) =>
-    markers.has(id) ? MARKER_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
+    textless.has(id) ? TEXTLESS_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
   return commonPieces(idsOf(a), idsOf(b), weightOf);
 }
 

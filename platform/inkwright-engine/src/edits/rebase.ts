@@ -9,7 +9,7 @@ import {
   withAttributes,
   type XmlElement,
 } from "../xml/tree.ts";
-import { deleteComment, referredComments, withKeptComments } from "./comments.ts";
+import { deleteComment, withKeptComments, withoutOrphanedComments } from "./comments.ts";
 import { beginEditing } from "./editing.ts";
 import { type TreeMerge, treeMerger } from "./merged-tree.ts";
 import { withWholeRanges } from "./moved-ranges.ts";
@@ -53,7 +53,8 @@ export function rebased(
 
   const state = [...references.deletedComments].reduce(deleteComment, references.state);
   // The change may have moved a comment to a place that isn't there any more.
-  return withoutOrphans(current, withKeptComments(current, state));
+  const changed = withKeptComments(current, state);
+  return withoutOrphanedComments(current, withoutOrphanedNotes(current, changed));
 }
 
 function mergedStory(
@@ -114,13 +115,6 @@ function withDefinitions(
       return missing.length === 0 ? replaced : withAppended(replaced, ...missing);
     });
   }, current);
-}
-
-/** Removes the notes and comments whose place has gone. */
-function withoutOrphans(before: PackageState, after: PackageState): PackageState {
-  if (before === after) return after;
-  const lost = referredComments(before).difference(referredComments(after));
-  return [...lost].reduce(deleteComment, withoutOrphanedNotes(before, after));
 }
 
 /** Gives a paragraph a key of its own if what has come back stands in another place by now. */

@@ -12,7 +12,14 @@ import { revisionsOf } from "../../model/revisions.ts";
 import { allParagraphsOf, NOTE_REFERENCES } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { INVALID_MARKUP, markupOf, open, randomSource, reopened } from "../../testing/documents.ts";
-import { docxOf, note, noteReference, paragraph } from "../../testing/docx-fixture.ts";
+import {
+  comment,
+  commented,
+  docxOf,
+  note,
+  noteReference,
+  paragraph,
+} from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { descendants, elementsOf } from "../../xml/tree.ts";
@@ -358,6 +365,50 @@ test.each<{
   await withOthers((each) => replace(each, 0, 0, 0, "Now: "));
   session.travel("redo");
   expect(readingOf(session)).toEqual(redone);
+});
+
+test("words and their comment stay if a paragraph can't be joined again with what others have replaced", async () => {
+  const comments = comment("Steel?", { id: 1, author: "Bob" });
+  const document = await open(docxOf([paragraph(["Nutbolts", commented([], 1)])], { comments }));
+  const session = new Session(storeOf(document));
+  select(session, 0, 3);
+  session.breakParagraph();
+  const newer = await reopened(document);
+  replace(new Session(storeOf(newer)), 0, 0, 3, "Screw");
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  expect(readingOf(session)).toEqual(["Screw", "bolts[Steel?]"]);
+});
+
+test("a reply that came back without its comment stays when that is deleted again", async () => {
+  const bytes = docxOf([paragraph(commented("Bolts", 1))], {
+    comments: comment("Steel?", { id: 1, author: "Ann" }).replace("<w:p", '$& w14:paraId="1A"'),
+    commentsExtended: '<w15:commentEx w15:paraId="1A" w15:done="0"/>',
+  });
+  const start = async () => {
+    const document = await open(bytes);
+    return { document, session: new Session(storeOf(document)) };
+  };
+  const [ann, bob] = [await start(), await start()];
+  const share = async (from: typeof ann, to: typeof ann) => {
+    to.document = await reopened(from.document);
+    to.session.takeIn(storeOf(to.document));
+  };
+  bob.session.change(
+    (state, editing) => addReply(state, "1", { author: "Bob", text: "Brass." }, editing).state,
+  );
+  bob.session.travel("undo");
+  ann.session.change((state) => deleteComment(state, "1"));
+  await share(ann, bob);
+  bob.session.travel("redo");
+  await share(bob, ann);
+  ann.session.travel("undo");
+  await share(ann, bob);
+  replace(bob.session, 0, 0, 0, "Two ");
+  await share(bob, ann);
+  expect(readingOf(ann.session)).toEqual(["Two Bolts[Steel?][Brass.]"]);
+  ann.session.travel("redo");
+  expect(readingOf(ann.session)).toEqual(["Two Bolts[Brass.]"]);
 });
 
 test("words come back with their bookmark, to which another program has given a new id", async () => {
