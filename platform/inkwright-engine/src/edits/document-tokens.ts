@@ -75,7 +75,7 @@ export function tokensOf(blocks: readonly XmlElement[], state: PackageState): Do
     }
     const content = contentOf(block, state);
     const properties = child(block, "w:pPr");
-    const look = properties ? markupOf(properties) : "";
+    const look = properties ? lookOf(properties) : "";
     return [...content, { id, look, text: "", endsBlock: true, leaves: [], block, content }];
   });
 }
@@ -183,6 +183,11 @@ function formatOf({ run, wrappers }: Leaf): string {
   return [...wrappers.map(openingOf), run && formatOfRun(run)].join("");
 }
 
-const openingOf = cached((wrapper: XmlElement) => markupOf(withChildren(wrapper, [])));
+const openingOf = cached((wrapper: XmlElement) => lookOf(withChildren(wrapper, [])));
 
-const formatOfRun = cached((run: XmlElement) => markupOf(child(run, "w:rPr") ?? element("w:rPr")));
+const formatOfRun = cached((run: XmlElement) => lookOf(child(run, "w:rPr") ?? element("w:rPr")));
+
+/** Other programs give new ids to tracked changes. */
+function lookOf(properties: XmlElement): string {
+  return markupOf(properties).replace(/ w:id="[^"]*"/g, "");
+}

@@ -19,6 +19,8 @@ import {
   note,
   noteReference,
   paragraph,
+  partsOf,
+  zipOf,
 } from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
@@ -430,4 +432,21 @@ test("words come back with their bookmark, to which another program has given a 
   expect(await markupOf(newer)).toBe(
     '<p><r><t>Within </t></r><bookmarkStart id="7" name="term"/><r><t>ten days</t></r><bookmarkEnd id="7"/><r><t>.</t></r></p><p><r><t>Signed today.</t></r></p>',
   );
+});
+
+test("undo takes back a tracked note reference when another program has given the change a new id", async () => {
+  const foreign = new Session(storeOf(await open(THEIRS)));
+  select(foreign, 0, 0, 5);
+  const document = await open(docxOf([paragraph("Signed.")]));
+  const session = new Session(storeOf(document));
+  session.setMode("review");
+  select(session, 0, 7);
+  session.run(pasteForeignClip(clipOf(foreign.snapshot)!));
+  expect(readingOf(session)).toEqual(["Signed.Cats[Two.]"]);
+  const files = partsOf(await document.export({ format: "docx" }));
+  const renumbered = files["word/document.xml"]!.replace(/(?<=<w:ins w:id=")\d+/g, "7");
+  const newer = await open(zipOf({ ...files, "word/document.xml": renumbered }));
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  expect(readingOf(session)).toEqual(["Signed."]);
 });
