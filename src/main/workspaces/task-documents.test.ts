@@ -6,12 +6,13 @@ import { putFile } from "@kyr/test-kit/write-files.ts";
 import { expect, test } from "vitest";
 import { documentsOfAllTasks } from "./task-documents.ts";
 
-test("the documents of all tasks are found, but not the agent's pages", async () => {
+test("the documents of all tasks are found, but not the agent's pages or lock files", async () => {
   const root = temporaryFolder();
   const places = { scratchDir: join(root, "scratch"), jobWorkspacesDir: join(root, "workspaces") };
   expect(await documentsOfAllTasks(places)).toEqual([]);
-  for (const file of ["scratch/one/letter.docx", "scratch/one/page.html", "workspaces/two/a/b.md"])
-    putFile(join(root, file), "");
+  for (const file of ["letter.docx", "~$letter.docx", "page.html"])
+    putFile(join(root, "scratch/one", file), "");
+  putFile(join(root, "workspaces/two/a/b.md"), "");
   expect((await documentsOfAllTasks(places)).map(({ name }) => name)).toEqual([
     join("a", "b.md"),
     "letter.docx",

@@ -1,5 +1,6 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { isHiddenName } from "@kyr/agent-protocol/documents.ts";
 import { unlessUnreachable } from "@kyr/node-kit/files.ts";
 import type { HarnessPaths } from "@kyr/runtime-contract/harness-paths.ts";
 import { isSampleAgreement, SAMPLE_AGREEMENT_NAME } from "./sample-agreement.ts";
@@ -27,8 +28,8 @@ export async function documentsIn(folders: readonly string[]): Promise<TaskDocum
   for (const { folder, below } of places) {
     const entries = await unlessUnreachable(readdir(join(folder, below), { withFileTypes: true }));
     for (const entry of entries ?? []) {
+      if (isHiddenName(entry.name)) continue;
       const name = join(below, entry.name);
-      if (entry.name.startsWith(".") || entry.name === "node_modules") continue;
       if (entry.isDirectory() && places.length < MOST_FOLDERS) places.push({ folder, below: name });
       const isWritten = entry.isFile() && !PAGE_FILE.test(entry.name);
       if (isWritten && !(await isUntouchedSample(join(folder, name), name)))
