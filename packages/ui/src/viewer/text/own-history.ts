@@ -168,24 +168,23 @@ function isSameStep(
 }
 
 /** Takes back the last change of which something is left. */
-export const undo: StateCommand = ({ state, dispatch }) => {
-  const { done, undone } = state.field(historyField);
-  const taken = takenBackLast(done, state);
-  if (!taken) return false;
-  const history = { done: taken.rest, undone: [...undone, taken.step], isOpen: false };
-  dispatch(state.update(taken.change, { annotations: travelled.of(history), userEvent: "undo" }));
-  return true;
-};
+export const undo = travel("done", "undone", "undo");
 
 /** Makes the last change again that was taken back, if any of it is missing. */
-export const redo: StateCommand = ({ state, dispatch }) => {
-  const { done, undone } = state.field(historyField);
-  const taken = takenBackLast(undone, state);
-  if (!taken) return false;
-  const history = { done: [...done, taken.step], undone: taken.rest, isOpen: false };
-  dispatch(state.update(taken.change, { annotations: travelled.of(history), userEvent: "redo" }));
-  return true;
-};
+export const redo = travel("undone", "done", "redo");
+
+/** Takes back the last of some steps, and adds what does so to the others. */
+function travel(from: "done" | "undone", to: "done" | "undone", userEvent: string): StateCommand {
+  return ({ state, dispatch }) => {
+    const steps = state.field(historyField);
+    const taken = takenBackLast(steps[from], state);
+    if (!taken) return false;
+    const added = [...steps[to], taken.step];
+    const history = { ...steps, [from]: taken.rest, [to]: added, isOpen: false };
+    dispatch(state.update(taken.change, { annotations: travelled.of(history), userEvent }));
+    return true;
+  };
+}
 
 interface TakenBack {
   readonly change: TransactionSpec;
