@@ -23,8 +23,15 @@ let awaited: Choice | undefined;
 
 /** Hands the keyboard over as soon as a chosen document has loaded. Returns the function that stops it. */
 export function startDocumentKeyboard(): () => void {
-  Object.assign(globalThis, { __kyrFocusDocument: () => onScreen.get()?.viewer?.focus?.() });
+  Object.assign(globalThis, { __kyrFocusDocument: focusDocument });
   return stopAll(onScreen.subscribe(handOver));
+}
+
+/** Focuses the text on screen, unless the person has turned to something else since the pane held their keys. */
+function focusDocument(): void {
+  const { activeElement } = document;
+  const isWaiting = activeElement === document.body || activeElement?.id === CANVAS_PANE_ID;
+  if (isWaiting) onScreen.get()?.viewer?.focus?.();
 }
 
 /**
