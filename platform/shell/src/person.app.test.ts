@@ -296,6 +296,17 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
   await window.page.runScript("waiting.remove()");
 });
 
+test("whoever has turned to another field of a page that is to get the keyboard goes on typing there", async () => {
+  const text = driver.page.frameLocator("iframe").first().locator("#text");
+  await text.click();
+  await driver.page.keyboard.press("End");
+  const typing = driver.page.keyboard.type(" remain", { delay: 20 });
+  await window.page.receiveKeyboard({ focusElement: () => text.fill("lost") });
+  await typing;
+  await expect.poll(() => text.inputValue()).toBe("some words remain");
+  await text.fill("some words");
+});
+
 test("a folder picker takes a typed path without Enter, and shows files dimmed", async () => {
   const folder = temporaryFolder();
   for (const name of ["Other", "Typed"]) mkdirSync(join(folder, name));

@@ -262,12 +262,23 @@ export class BrowserWindow implements ShellWindow, PageHolder {
         evaluateInBridge({ id, session, bridgeContext: undefined }, expression),
       ...frame.map((_, depth) => evaluateIn(frame.slice(0, depth))),
     ];
+    // Keys go where the keyboard is, which the person may have taken elsewhere since.
+    const pressAgain = async (first: readonly HeldKey[]) => {
+      let keys = first;
+      while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
+        pressHeldKeys(session, keys);
+        keys = ((await target("kyrNextKeys()")) ?? []) as HeldKey[];
+      }
+    };
     const held = [...around, target].map((evaluate) => evaluate("kyrHoldAllKeys()"));
     const isReady = (await valueWithin(Promise.all(held), LONGEST_WAIT_MS)) !== TIMED_OUT;
     // The page may have been busy for so long that the person has turned to something else.
     const isAwaited = await this.page.evaluateInFrame([], "kyrIsAwaited()");
     if (!isReady || !isAwaited || ![page, this.page].includes(this.focusedPage)) {
+      for (const evaluate of around) void evaluate("kyrEndHold()");
       await this.page.evaluateInFrame([], "kyrTakeKeys()");
+      // The page may still be busy.
+      void pressAgain([]);
       return;
     }
     if (this.focusedPage !== page) {
@@ -284,16 +295,12 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     ]);
     const { since, keys: first } = (kept ?? { since: Infinity, keys: [] }) as KeptKeys;
     const onTheWay = passed.flatMap((held) => (held ?? []) as HeldKey[]);
-    let keys = [...first, ...onTheWay.filter(({ time }) => time >= since)];
+    const keys = [...first, ...onTheWay.filter(({ time }) => time >= since)];
     keys.sort((one, other) => one.time - other.time);
     if (!hasKeyboard) return;
     // Whoever has turned to another element of the same page meanwhile goes on there.
     if (since < Infinity) await focusElement();
-    // Keys go where the keyboard is, which the person may have taken elsewhere since.
-    while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
-      pressHeldKeys(session, keys);
-      keys = ((await target("kyrNextKeys()")) ?? []) as HeldKey[];
-    }
+    await pressAgain(keys);
   }
 
   onFrameFocus(page: BrowserPage, session: DevToolsSession, hasFocus: boolean): void {
