@@ -79,6 +79,7 @@ export async function reloadKeepingPlace(document: MountedDocument | undefined):
 export async function reloadInNewViewer(): Promise<void> {
   const document = onScreen.get()?.document;
   const page = document?.version === undefined ? await nativePage() : null;
+  if (onScreen.get()?.document !== document) return;
   if (!(await desktop().releaseViewerDocument(CANVAS_SLOT, true))) return;
   if (onScreen.get()?.document === document) reload(page);
 }
