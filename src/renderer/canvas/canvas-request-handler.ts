@@ -77,9 +77,12 @@ async function makeWayForPage(request: CanvasHostRequest): Promise<void> {
 }
 
 async function showAfterAnswer(agentId: string): Promise<void> {
-  const outcome = await askAboutEdits(agentId);
-  if (waitingPage && outcome === "proceeded") serve(waitingPage);
-  waitingPage = undefined;
+  try {
+    const outcome = await askAboutEdits(agentId);
+    if (waitingPage && outcome === "proceeded") serve(waitingPage);
+  } finally {
+    waitingPage = undefined;
+  }
 }
 
 /** What a request takes off the screen, and what it does, as its refusal names them. */
