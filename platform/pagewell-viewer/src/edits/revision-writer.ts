@@ -54,8 +54,11 @@ export class RevisionWriter {
 
   /** Whether this file is the one held here, with more behind it. */
   isContinuedBy(bytes: Uint8Array): boolean {
-    const { length } = this.#bytes;
-    return bytes.length > length && this.#bytes.every((byte, at) => byte === bytes[at]);
+    const held = this.#bytes;
+    if (bytes.length <= held.length) return false;
+    // In a large file, a call for each byte takes ten times as long.
+    for (let at = 0; at < held.length; at++) if (held[at] !== bytes[at]) return false;
+    return true;
   }
 
   /** Returns the file, which later writes will keep as their prefix. */
