@@ -425,6 +425,8 @@ function withFrames(blocks: OutlineBlock[]): OutlineBlock[] {
   for (const block of blocks) {
     const place = placeOf(block);
     const last = floats.at(-1);
+    // What is anchored in a frame has its own place beside it.
+    if (place && block.kind === "paragraph") floats.unshift(...(block.floats ?? []));
     if (place && last && JSON.stringify(last.place) === JSON.stringify(place))
       floats[floats.length - 1] = { ...last, blocks: [...last.blocks, block] };
     else if (place) floats.push({ blocks: [block], place });
@@ -434,7 +436,8 @@ function withFrames(blocks: OutlineBlock[]): OutlineBlock[] {
     } else result.push(block);
   }
   const [last] = floats.at(-1)?.blocks ?? [];
-  return last?.kind === "paragraph" ? [...result, { ...last, spans: [], floats }] : result;
+  if (last?.kind !== "paragraph") return result;
+  return [...result, { ...last, spans: [], item: undefined, floats }];
 }
 
 /** Whether a piece stands for the number of the note that it is in. */

@@ -114,13 +114,15 @@ export class Flow {
       this.#area = { ...this.#area, ...columns[0] };
       return;
     }
-    const footHeight = this.#foot.height;
-    this.#endColumn();
     const top = Math.max(this.#deepest, this.#y);
-    this.#startColumns(
-      { ...this.#page, top, bottom: this.#page.bottom - footHeight, columns },
-      false,
-    );
+    const bottom = this.#page.bottom - this.#foot.height;
+    // Without room for a line, the section begins on the next page.
+    if (bottom - top < 2 * HALF_LINE) {
+      this.startPage(true);
+      return;
+    }
+    this.#endColumn();
+    this.#startColumns({ ...this.#page, top, bottom, columns }, false);
   }
 
   /** Makes the columns of a section end alike. `height` is that of all its text. */
@@ -255,6 +257,7 @@ export class Flow {
         }
         this.#taken.push(boxOf(own).box);
       }
+      this.#addNotes(boxOf(own).lines.flatMap(({ notes }) => notes));
     }
     this.floats.push(own);
   }

@@ -216,6 +216,28 @@ test("what floats in a header has a place of its own, and takes no room there", 
   expect(places.body!.y).toBeGreaterThan(792 - 72 - 12);
 });
 
+test("a section with other columns that begins on a full page leaves the bottom margin empty", async () => {
+  const sectionEnd = paragraph("last", section(""));
+  const two = section('<w:type w:val="continuous"/><w:cols w:num="2"/>');
+  for (const lines of [50, 52, 54, 55, 56, 57]) {
+    const text = Array.from({ length: lines }, (_, line) => paragraph(`line${line}`));
+    const columns = ["left", "right"].map((side) => paragraph(side));
+    const places = await placesOf([...text, sectionEnd, ...columns, two]);
+    const lowest = Math.min(...Object.values(places).map(({ y }) => y));
+    expect([lines, lowest > 72]).toEqual([lines, true]);
+  }
+});
+
+test("a framed paragraph keeps its footnote, and its number to itself", async () => {
+  const frame = '<w:framePr w:wrap="around" w:vAnchor="text" w:hAnchor="margin" w:xAlign="right"/>';
+  const list = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>';
+  const framed = paragraph(["Aside", noteReference(1)], frame + list);
+  const parts = { footnotes: note(1, " In cash."), numbering: NUMBERING };
+  const [page] = await pagesOf([paragraph("body"), framed], parts);
+  expect(page).toContain("In cash.");
+  expect(page!.match(/1\./g)).toHaveLength(1);
+});
+
 test("a word across the pages, such as a watermark, is drawn on each of them", async () => {
   const shape =
     '<v:shape style="position:absolute;width:400pt;height:100pt;rotation:315;mso-position-horizontal:center" fillcolor="silver"><v:fill opacity=".5"/><v:textpath string="DRAFT"/></v:shape>';
