@@ -1058,6 +1058,12 @@ test("several clauses before the first typed one look like it, too", async () =>
   expect(new Set(paragraphs.map(({ properties }) => properties)).size).toBe(1);
 });
 
+test("a point keeps its number where others have that of their clause before it", async () => {
+  const document = await opened([paragraph("4.2(a) Rent"), paragraph("4.2(b) Water")]);
+  await document.insertBlocks("(c) Light", { after: await idOf(document, "Water") });
+  expect(await textsOf(document)).toEqual(["4.2(a) Rent", "4.2(b) Water", "(c) Light"]);
+});
+
 test("a line between paragraphs is no space that separates them", async () => {
   const document = await opened([paragraph("Ann Berg"), RULE, paragraph("Here is the lease.")]);
   await document.insertBlocks(LONG, { at: "end" });

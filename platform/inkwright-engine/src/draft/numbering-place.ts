@@ -283,7 +283,8 @@ function isAlike(number: TypedNumber, other: TypedNumber): boolean {
 
 /** Whether a typed number has the same form, or a list begins with that number. */
 function isOfKind(number: TypedNumber, { item, numbers }: Peer): boolean {
-  if (!item) return isOfForm(number, numbers[0]!);
+  const [typed] = numbers;
+  if (!item) return isOfForm(number, typed!) && number.path.length === typed!.path.length;
   return itemCounter()(item).some((first) => isAlike(number, numberOf(first)));
 }
 
