@@ -90,7 +90,7 @@ function isSpaceBetween(
   if (isRow && piece.first !== before.last + 1) return false;
   const middle = (before.right + piece.left) / 2;
   return (
-    nearby.flat().some(({ left, right }) => left < middle && middle < right) ||
+    nearby.some((line) => line.some(({ left, right }) => left < middle && middle < right)) ||
     (width < SENTENCE_SPACE && !isRow && nearby.every((line) => line.length === 1))
   );
 }
@@ -101,5 +101,5 @@ function isBulletOf({ text }: Piece, piece: Piece): boolean {
 }
 
 function beginsLikeOthers({ left, size }: Piece, nearby: readonly Line[]): boolean {
-  return nearby.flat().some((other) => Math.abs(other.left - left) < 0.05 * size);
+  return nearby.some((line) => line.some((other) => Math.abs(other.left - left) < 0.05 * size));
 }

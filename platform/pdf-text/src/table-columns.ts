@@ -76,7 +76,7 @@ export function headingsIn(row: Row, columns: readonly Column[]): Row {
 }
 
 /** Cuts a piece between parts that stand in one column each. */
-export function cutAtBorders(piece: Piece, columns: readonly Column[]): Piece[] {
+function cutAtBorders(piece: Piece, columns: readonly Column[]): Piece[] {
   const columnOf = (part: Piece) => {
     const touched = columns.filter((one) => touches(part, one));
     const [column, ...others] =
@@ -137,7 +137,7 @@ function touches(piece: Piece, column: Column): boolean {
 }
 
 /** Whether a text begins or ends where a column does, or has the same middle. */
-export function isInLine({ left, right, size }: Piece, column: Column): boolean {
+function isInLine({ left, right, size }: Piece, column: Column): boolean {
   const [before, after] = [left - column.left, right - column.right];
   return [before, after, (before + after) / 2].some((one) => Math.abs(one) < ALIGNED * size);
 }
