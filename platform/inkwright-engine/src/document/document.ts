@@ -83,11 +83,13 @@ export function storeOf(document: InkwrightDocument): DocumentStore {
  * Has the fields read what they say now. Where nobody sees the document, that waits until it is written: an agent
  * makes several edits from one reading, and would find the other blocks changed by the first.
  */
-function renewFields(store: DocumentStore): DocumentStore {
-  if (!store.isShown && store.state !== store.renewed) {
-    store.commit(withResultsRenewed(store.renewed, store.state));
-    store.renewed = store.state;
-  }
+export function renewFields(store: DocumentStore): Imported {
+  if (store.isShown || store.state === store.renewed) return store;
+  const state = withResultsRenewed(store.renewed, store.state);
+  // A running transaction could no longer be committed.
+  if (store.transactions > 0) return { state, lossyFormat: store.lossyFormat };
+  store.commit(state);
+  store.renewed = state;
   return store;
 }
 
@@ -100,6 +102,7 @@ async function runTransaction<Result>(
   const base = store.state;
   const editing = beginEditing(base, review ? review.author || participant : null);
   const workspace = new Workspace(base, editing, participant);
+  store.transactions++;
   try {
     const outcome = await callback({ draft: draftOf(workspace) });
     if (typeof outcome?.commit !== "boolean") {
@@ -117,6 +120,7 @@ async function runTransaction<Result>(
     }
     return outcome.result;
   } finally {
+    store.transactions--;
     workspace.close();
   }
 }

@@ -20,8 +20,10 @@ export class DocumentStore implements Imported {
   readonly fileName: string | undefined;
   readonly findFont: FontFinder;
   participant: Participant = { author: DEFAULT_AUTHOR };
-  /** The last state whose fields read what they say, as long as no editor shows the document. */
+  /** The last state whose fields read what they say. */
   renewed: PackageState;
+  /** How many transactions are running. */
+  transactions = 0;
   #state: PackageState;
   readonly #listeners = new Set<(previous: PackageState) => void>();
 
@@ -47,11 +49,13 @@ export class DocumentStore implements Imported {
     const previous = this.#state;
     if (state === previous) return;
     this.#state = state;
+    if (this.isShown) this.renewed = state;
     for (const listener of [...this.#listeners]) listener(previous);
   }
 
   /** Calls the listener after each change. Returns the function that ends that. */
   subscribe(listener: (previous: PackageState) => void): () => void {
+    this.renewed = this.#state;
     this.#listeners.add(listener);
     return () => this.#listeners.delete(listener);
   }

@@ -55,9 +55,9 @@ export interface InkwrightEditor {
     location: DocumentLocation,
     style?: HighlightStyle,
   ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
-  /** The selected text without what is marked as deleted, or `null`. */
   /** Focuses the text. */
   focus(): void;
+  /** The selected text without what is marked as deleted, or `null`. */
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */
   finishComments(): Promise<void>;

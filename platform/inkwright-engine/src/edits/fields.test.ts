@@ -15,6 +15,7 @@ import {
   markupOf,
   open,
   openFixture,
+  paragraphAt,
   reopened,
   textsOf,
 } from "../testing/documents.ts";
@@ -227,6 +228,35 @@ test("references to a removed clause say so until it is back, and never lead to 
   session.select(caretAt(paragraphNow("Term").key, 4));
   session.run(pasteClip(clip));
   expect(await reference()).toBe("See 2.1 and 2.");
+});
+
+test("references to a clause that the agent has removed say so, though it has changed the next one, too", async () => {
+  const document = await openFixture(CONTRACT, { numbering: NUMBERING });
+  await edit(document, (draft) => draft.body().content().removeElement(2));
+  await edit(document, (draft) => paragraphAt(draft, 2).asTextView().setText("Period"));
+  new Session(storeOf(document)).close();
+  const texts = ["Rent", "Deposit", "Period", "See Error! Reference source not found. and 2."];
+  expect(await textsOf(document)).toEqual(texts);
+  expect(await textsOf(await reopened(document))).toEqual(texts);
+});
+
+test("an export that renews references leaves a running transaction alone", async () => {
+  const document = await openFixture(CONTRACT, { numbering: NUMBERING });
+  await edit(document, (draft) => draft.body().content().removeElement(1));
+  const [begin, release] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const slow = document.transaction(async ({ draft }) => {
+    paragraphAt(draft, 0).asTextView().setText("Fee");
+    begin.resolve();
+    await release.promise;
+    return { commit: true, result: null };
+  });
+  await begin.promise;
+  const exported = await open(await document.export({ format: "docx" }));
+  release.resolve();
+  await slow;
+  const rest = ["Costs", "Term", "See 1.1 and 2."];
+  expect(await textsOf(exported)).toEqual(["Rent", ...rest]);
+  expect(await textsOf(await reopened(document))).toEqual(["Fee", ...rest]);
 });
 
 test("references follow a clause that the agent moves, once that is accepted", async () => {

@@ -32,11 +32,16 @@ export function withoutLostTargets(before: PackageState, after: PackageState) {
   if (moved.length === 0) return { state: after, lost: new Set<string>() };
   const left = new Set(allParagraphsOf(after).map(({ key }) => key));
   const texts = new Map(allParagraphsOf(before).map((each) => [each.key, plainTextOf(each)]));
-  // A paragraph that has taken in what was left of the other is what the reference means now.
+  // A paragraph that has taken in what was left of the other is what the reference means now, and so is a new one.
   const lost = new Set(
-    moved.flatMap(([name, place]) =>
-      !left.has(old.get(name)!.key) && texts.get(place.key) === plainTextOf(place) ? name : [],
-    ),
+    moved.flatMap(([name, place]) => {
+      const target = old.get(name)!;
+      const text = texts.get(place.key);
+      if (left.has(target.key) || text === undefined) return [];
+      const marked = bookmarkedPieces(target, name)?.map((piece) => piece.text);
+      const leftNothing = marked?.join("") === plainTextOf(target);
+      return leftNothing || text === plainTextOf(place) ? name : [];
+    }),
   );
   if (lost.size === 0) return { state: after, lost };
   const state = storyPartsOf(after).reduce((current, { name, root }) => {

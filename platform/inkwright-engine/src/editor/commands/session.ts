@@ -1,3 +1,4 @@
+import { renewFields } from "../../document/document.ts";
 import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
 import type { Point } from "../../edits/comments.ts";
 import { withContentsRenewed } from "../../edits/contents-renewal.ts";
@@ -124,7 +125,8 @@ export class Session {
 
   /** Starts on a document, with an empty history. */
   open(store: DocumentStore): void {
-    const state = withRoomToType(store.state);
+    const { state: renewed } = renewFields(store);
+    const state = withRoomToType(renewed);
     this.#document = Symbol();
     [this.#done, this.#undone] = [[], []];
     this.#origin = state;
