@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { connectDriver } from "./testing/driver.ts";
+import { connectDriver, pressInDialog } from "./testing/driver.ts";
 import { DESK_URL, startTestShell } from "./testing/test-shell.ts";
 
 const VIEW_URL = "kyr-app://desk/view.html";
@@ -64,7 +64,7 @@ test("a window whose process has died is drawn again, with its menu, views and o
   const driver = await connectDriver(devToolsPort);
   onTestFinished(() => driver.disconnect());
   await driver.page.getByRole("alertdialog", { name: "Go on?" }).waitFor();
-  await driver.page.getByRole("button", { name: "No" }).click();
+  await pressInDialog(driver, "No");
   expect(await answer).toBe(1);
   await expect.poll(async () => (await picture()) === before).toBe(true);
   await driver.page.keyboard.press("Control+S");

@@ -7,7 +7,7 @@ import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
-import { connectDriver, type Driver } from "./testing/driver.ts";
+import { connectDriver, type Driver, pressInDialog } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
 import type { EmbeddedView, ShellWindow } from "./window.ts";
 
@@ -86,7 +86,7 @@ test("a message box is answered by mouse and by keys", async () => {
 test("an error box shows in the window that is open", async () => {
   const seen = host.shell.dialogs.showErrorBox("Desk cannot go on", "The disk is gone.");
   await driver.page.getByRole("alertdialog", { name: "Desk cannot go on" }).waitFor();
-  await driver.page.getByRole("button", { name: "OK" }).click();
+  await pressInDialog(driver, "OK");
   await seen;
 });
 
@@ -184,6 +184,16 @@ test("the keyboard follows a view that is swapped or covered, back to its elemen
   await expect.poll(() => old.page.runScript("field.value")).toBe("x");
   for (const view of views) view.page.close();
   expect(window.page.isFocused()).toBe(true);
+});
+
+test("a dialog keeps the keyboard when a press reaches the page below", async () => {
+  const answer = host.shell.dialogs.showMessageBox(WARNING, window);
+  const save = driver.page.getByRole("button", { name: "Save" });
+  await save.waitFor();
+  await window.page.runScript("text.focus(); window.focus()");
+  await expect.poll(() => save.evaluate((button) => button.matches(":focus"))).toBe(true);
+  await driver.page.keyboard.press("Enter");
+  expect(await answer).toBe(0);
 });
 
 async function addView(): Promise<EmbeddedView> {
@@ -410,7 +420,7 @@ test.each([
   const field = frame.locator("input");
   await field.click();
   const answer = host.shell.dialogs.showMessageBox(WARNING, window);
-  await page.getByRole("button", { name: "Cancel" }).click();
+  await pressInDialog(driver, "Cancel");
   await answer;
   await expect.poll(() => field.evaluate((element) => element.matches(":focus"))).toBe(true);
   await page.keyboard.type("more");
@@ -642,6 +652,6 @@ test("the keyboard may go to a frame before its page has come", async () => {
   await page.waitForFunction((added) => document.activeElement === added, frame);
   await frame.evaluate((added) => added.remove());
   const answer = host.shell.dialogs.showMessageBox(WARNING, window);
-  await page.getByRole("button", { name: "Discard" }).click();
+  await pressInDialog(driver, "Discard");
   expect(await answer).toBe(1);
 });

@@ -48,6 +48,7 @@ export function createViews(
   /** From the lowest to the highest. */
   let order: number[] = [];
   let lastFocused: HTMLIFrameElement | undefined;
+  let lastInDialog: HTMLElement | undefined;
   const boxes = new Map<number, Rectangle>();
   const openings = new Map<number, Rectangle>();
   /** Where the keyboard was last in each page. */
@@ -117,6 +118,18 @@ export function createViews(
     else if (document.activeElement === frame) giveFocus(lastFocused);
     else if (lastFocused === frame) lastFocused = own;
   }
+
+  /** A press just before a dialog was drawn goes to the page below, and takes the keyboard there. */
+  function returnToDialog(): void {
+    const isInPage = document.activeElement instanceof HTMLIFrameElement;
+    if (!isInPage || !lastInDialog?.closest("dialog[open]")) return;
+    window.focus();
+    lastInDialog.focus();
+  }
+
+  addEventListener("focusin", ({ target }) => {
+    if (target instanceof HTMLElement && target.closest("dialog")) lastInDialog = target;
+  });
 
   return {
     add(id, placement, name) {
@@ -189,6 +202,7 @@ export function createViews(
     noteFocus(id, path) {
       lastFocused = elementOf(id);
       paths.set(lastFocused, path);
+      returnToDialog();
     },
     isInPage: () => focused() !== undefined,
     restoreFocus: () => giveFocus(lastFocused ?? frames.get(order[0]!)),

@@ -11,6 +11,17 @@ export interface Driver {
   disconnect(): Promise<void>;
 }
 
+/**
+ * Presses a button of a dialog that has just appeared. The browser sends a press to what it has drawn last, which
+ * can still be the page below, so the dialog must have been drawn.
+ */
+export async function pressInDialog({ page, devTools }: Driver, name: string): Promise<void> {
+  const button = page.getByRole("button", { name });
+  await button.waitFor();
+  await devTools.send("Page.captureScreenshot");
+  await button.click();
+}
+
 const PAGE_PATH = "/index.html";
 
 // A view that begins to load while the driver attaches leaves it with a navigation of the top document that never
