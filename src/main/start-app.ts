@@ -116,7 +116,10 @@ async function preparePages(
       onSave: () => broadcast({ type: "save-requested" }),
       onOpenSettings: () => broadcast({ type: "settings-requested" }),
       onNewTask: () => broadcast({ type: "new-task-requested" }),
-      onCloseTab: () => broadcast({ type: "app-action-requested", action: { kind: "close-tab" } }),
+      onCloseTab() {
+        const isInViewer = services.viewerPool.slot(0).page?.isFocused() ?? false;
+        broadcast({ type: "app-action-requested", action: { kind: "close-tab", isInViewer } });
+      },
       onCheckForUpdates: () => void services.updater.checkForUpdates(),
     }),
   );

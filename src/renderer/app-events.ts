@@ -10,7 +10,7 @@ import {
   removeCanvas,
 } from "./canvas/canvas-operations.ts";
 import { panelError } from "./canvas/canvas-store.ts";
-import { enterDocument } from "./canvas/document-keyboard.ts";
+import { enterDocument, isInPane } from "./canvas/document-keyboard.ts";
 import {
   noticeChatActivity,
   reportSelectedAgent,
@@ -91,7 +91,8 @@ function carryOut(action: AppAction): void {
       reportIpcError(action.method, new Error(action.message));
       break;
     case "close-tab":
-      closeActiveTab();
+      if (action.isInViewer || isInPane()) void enterDocument(closeActiveTab());
+      else void closeActiveTab();
       closePreview();
       break;
     case "report-chat-overlay":

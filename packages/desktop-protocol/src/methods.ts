@@ -219,8 +219,11 @@ export const DESKTOP_METHODS = {
   setDocumentTabs: nativeViewer(z.tuple([z.array(z.tuple([agentId, text]))]))<void>(),
   viewerPage: nativeViewer(z.tuple([slot]))<ViewerPageReport | null>(),
   canvasKeyboard: nativeViewer(none)<result.CanvasKeyboard>(),
-  /** (slot, or null for the window's own page). Gives the document that the person has chosen the keyboard. */
-  passKeyboard: nativeViewer(z.tuple([slot.nullable()]))<void>(),
+  /**
+   * (slot, or null for the window's own page; time of the choice). Gives the document that the person has chosen
+   * the keyboard.
+   */
+  passKeyboard: nativeViewer(z.tuple([slot.nullable(), z.number()]))<void>(),
   setViewerBounds: nativeViewer(z.tuple([slot, z.object(rectangle).nullable()]))<void>(),
   /** Where the page's toasts are, which a viewer would hide. */
   setViewerOpening: nativeViewer(z.tuple([z.object(rectangle).nullable()]))<void>(),

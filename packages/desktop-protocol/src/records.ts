@@ -93,8 +93,8 @@ export const AppActionSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("open-model-providers") }),
   /** A desktop method has failed in the floating chat, which has no place to say so. */
   z.object({ kind: z.literal("report-failure"), method: z.string(), message: z.string() }),
-  /** Closes the tab on top of the canvas. */
-  z.object({ kind: z.literal("close-tab") }),
+  /** Closes the tab on top of the canvas, whose native viewer may have the keyboard. */
+  z.object({ kind: z.literal("close-tab"), isInViewer: z.boolean() }),
   /** The floating chat has loaded, and waits for the event that says what it shows. */
   z.object({ kind: z.literal("report-chat-overlay") }),
 ]);

@@ -59,6 +59,7 @@ export interface ShellPage extends ScriptTarget {
    * Gives the page the keyboard for something that the person has chosen, together with the keys that they have
    * pressed since. Those are kept by the element of the window's own page that has the focus and the attribute
    * `data-holds-keys`, whose value is the time of the choice. Only an Escape that comes first reaches it.
+   * Does nothing if the person has turned to something else since.
    */
   receiveKeyboard(options: KeyboardReceiver): Promise<void>;
   /** Whether this page has the window's keyboard, or gets it back from an open dialog or menu. */
@@ -75,6 +76,8 @@ export interface ShellPage extends ScriptTarget {
 }
 
 export interface KeyboardReceiver {
+  /** The time of the choice, in milliseconds since 1970. */
+  readonly chosenAt: number;
   /** The embedded frame that gets the keyboard: the n-th of the page's n-th, and so on. */
   readonly frame?: readonly number[];
   /** Focuses the element for which the keys are. Called once the page has the keyboard. */

@@ -221,22 +221,26 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   view.page.close();
 });
 
-/** Has the window's page keep what is typed from now on. */
-async function holdKeys(): Promise<void> {
-  await window.page.runScript(`{
-    const waiting = Object.assign(document.createElement("div"), { id: "waiting", tabIndex: -1 });
-    document.body.append(waiting);
-    waiting.setAttribute("data-holds-keys", performance.timeOrigin + performance.now());
+/** Has the window's page keep what is typed from now on. Returns when that began. */
+async function holdKeys(): Promise<number> {
+  const chosenAt = (await window.page.runScript(`{
+    const id = "waiting";
+    const waiting = document.getElementById(id) ?? document.body.appendChild(document.createElement("div"));
+    Object.assign(waiting, { id, tabIndex: -1 });
+    const chosenAt = performance.timeOrigin + performance.now();
+    waiting.setAttribute("data-holds-keys", chosenAt);
     window.focus();
     waiting.focus();
-  }`);
+    chosenAt;
+  }`)) as number;
   window.page.focus();
   await expect.poll(() => window.page.runScript("document.activeElement.id")).toBe("waiting");
+  return chosenAt;
 }
 
 test("what is typed for a page that isn't ready comes there in its order, before what is typed later", async () => {
   const view = await addView();
-  await holdKeys();
+  const chosenAt = await holdKeys();
   const { keyboard } = driver.page;
   await keyboard.type("Wait, ");
   // The element lacks the focus for a moment when another view is hidden.
@@ -246,23 +250,44 @@ test("what is typed for a page that isn't ready comes there in its order, before
   const focusElement = () => view.page.runScript("field.focus()");
   const words = "I am typing on and on while this goes on";
   const typing = keyboard.type(words, { delay: 3 });
-  await view.page.receiveKeyboard({ focusElement });
+  await view.page.receiveKeyboard({ chosenAt, focusElement });
   await typing;
   await expect.poll(() => view.page.runScript("field.value")).toBe(`Wait, please. ${words}`);
   view.page.close();
   await window.page.runScript("waiting.remove()");
 });
 
+test("whoever chooses something else before the first has taken the keyboard goes on typing there", async () => {
+  const [first, second] = [await addView(), await addView()];
+  const { keyboard } = driver.page;
+  const receive = ({ page }: EmbeddedView, chosenAt: number) =>
+    page.receiveKeyboard({ chosenAt, focusElement: () => page.runScript("field.focus()") });
+  const earlier = await holdKeys();
+  first.page.runScript("for (const end = Date.now() + 1000; Date.now() < end; );").catch(() => {});
+  const firstReceived = receive(first, earlier);
+  const chosenAt = await holdKeys();
+  await keyboard.type("Wait, ");
+  await firstReceived;
+  await keyboard.type("please. ");
+  const typing = keyboard.type("Thank you", { delay: 3 });
+  await receive(second, chosenAt);
+  await typing;
+  await expect.poll(() => second.page.runScript("field.value")).toBe("Wait, please. Thank you");
+  expect(await first.page.runScript("field.value")).toBe("");
+  for (const view of [first, second]) view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
 test("a dialog that opens while a page is to get the keyboard takes all keys", async () => {
   const view = await addView();
-  await holdKeys();
+  const chosenAt = await holdKeys();
   const { page } = driver;
   await page.keyboard.type("for the page");
   const answer = host.shell.dialogs.showOpenDialog({ title: "Choose", pick: "file" }, window);
   const path = page.getByRole("textbox", { name: "Path" });
   await path.fill("");
   const focusElement = () => view.page.runScript("field.focus()");
-  const received = view.page.receiveKeyboard({ focusElement });
+  const received = view.page.receiveKeyboard({ chosenAt, focusElement });
   await page.keyboard.type("/some/folder", { delay: 20 });
   expect(await path.inputValue()).toBe("/some/folder");
   await page.keyboard.press("Escape");
@@ -277,18 +302,18 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
   const view = await addView();
   const text = driver.page.frameLocator("iframe").first().locator("#text");
   await text.fill("");
-  await holdKeys();
+  let chosenAt = await holdKeys();
   await driver.page.keyboard.type("lost");
   const focusElement = () => text.click();
-  await view.page.receiveKeyboard({ focusElement });
+  await view.page.receiveKeyboard({ chosenAt, focusElement });
   await driver.page.keyboard.type("here");
   expect(await text.inputValue()).toBe("here");
   await text.fill("some words");
   await window.page.runScript("waiting.remove()");
 
-  await holdKeys();
+  chosenAt = await holdKeys();
   view.page.runScript("for (const end = Date.now() + 1500; Date.now() < end; );").catch(() => {});
-  const received = view.page.receiveKeyboard({ focusElement });
+  const received = view.page.receiveKeyboard({ chosenAt, focusElement });
   await text.click();
   await driver.page.keyboard.press("End");
   await driver.page.keyboard.type(" remain", { delay: 300 });
@@ -297,10 +322,10 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
   await text.fill("some words");
   await window.page.runScript("waiting.remove()");
 
-  await holdKeys();
+  chosenAt = await holdKeys();
   await driver.page.keyboard.type("lost");
   view.page.runScript("for (;;);").catch(() => {});
-  await view.page.receiveKeyboard({ focusElement });
+  await view.page.receiveKeyboard({ chosenAt, focusElement });
   expect(await window.page.runScript("waiting.hasAttribute('data-holds-keys')")).toBe(false);
   view.page.close();
   await window.page.runScript("waiting.remove()");
@@ -311,7 +336,7 @@ test("whoever has turned to another field of a page that is to get the keyboard 
   await text.click();
   await driver.page.keyboard.press("End");
   const typing = driver.page.keyboard.type(" remain", { delay: 20 });
-  await window.page.receiveKeyboard({ focusElement: () => text.fill("lost") });
+  await window.page.receiveKeyboard({ chosenAt: 0, focusElement: () => text.fill("lost") });
   await typing;
   await expect.poll(() => text.inputValue()).toBe("some words remain");
   await text.fill("some words");

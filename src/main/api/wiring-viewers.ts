@@ -201,11 +201,11 @@ export function createViewerMethods(
       ),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
     canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
-    async passKeyboard(slot) {
+    async passKeyboard(slot, chosenAt) {
       const page = services.mainWindow()?.page;
-      if (slot !== null) await viewerPool.slot(slot).receiveKeyboard();
-      else
-        await page?.receiveKeyboard({ focusElement: () => page.runScript("__kyrFocusDocument()") });
+      const focusElement = async () => page?.runScript("__kyrFocusDocument()");
+      if (slot !== null) await viewerPool.slot(slot).receiveKeyboard(chosenAt);
+      else await page?.receiveKeyboard({ chosenAt, focusElement });
     },
     setViewerBounds: async (slot, bounds) =>
       viewerPool.setBounds(slot, bounds && inWindowPixels(bounds, services.pageZoomFactor())),

@@ -196,11 +196,11 @@ export class ViewerView {
   }
 
   /** Gives the document the keyboard, and what the person has typed for it. */
-  async receiveKeyboard(): Promise<void> {
+  async receiveKeyboard(chosenAt: number): Promise<void> {
     const { page } = this;
     // A PDF's pages are in a frame of their own.
     const frame = this.#shown?.request.viewerKind === "pdf" ? [0] : [];
-    await page?.receiveKeyboard({ frame, focusElement: () => focusTextIn(page) });
+    await page?.receiveKeyboard({ chosenAt, frame, focusElement: () => focusTextIn(page) });
   }
 
   /** Returns whether a mounted document showed the target. */

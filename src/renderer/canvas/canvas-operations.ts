@@ -66,17 +66,17 @@ export async function openFile(path: string, kind: DocumentKind): Promise<void> 
 }
 
 /** Closes a tab of the selected job. The canvas goes away with its last tab. */
-export function closeTab(tabId: string): void {
+export async function closeTab(tabId: string): Promise<void> {
   const remove = (canvas: JobCanvas) =>
     hasTab(canvas, tabId) ? removeCanvasTab(canvas, tabId) : canvas;
-  if (selectedCanvas.get()?.activeTabId === tabId) void withDirtyCheck(remove);
+  if (selectedCanvas.get()?.activeTabId === tabId) await withDirtyCheck(remove);
   else updateCanvas(selectedAgentId.get(), remove);
 }
 
 /** Closes the selected job's tab on top, if there is one. */
-export function closeActiveTab(): void {
+export async function closeActiveTab(): Promise<void> {
   const activeTabId = selectedCanvas.get()?.activeTabId;
-  if (activeTabId !== undefined) closeTab(activeTabId);
+  if (activeTabId !== undefined) await closeTab(activeTabId);
 }
 
 /** The tab that the person has chosen last. An earlier choice may still be waiting for a save. */

@@ -15,6 +15,8 @@ const HOLDS_KEYS = "data-holds-keys";
 
 /** What the person has chosen last, until it has the keyboard. */
 interface Choice {
+  /** In milliseconds since 1970. */
+  readonly madeAt: number;
   /** Undefined while the choice isn't carried out yet. */
   docPath?: string | undefined;
 }
@@ -30,8 +32,8 @@ export function startDocumentKeyboard(): () => void {
 /** Focuses the text on screen, unless the person has turned to something else since the pane held their keys. */
 function focusDocument(): void {
   const { activeElement } = document;
-  const isWaiting = activeElement === document.body || activeElement?.id === CANVAS_PANE_ID;
-  if (isWaiting) onScreen.get()?.viewer?.focus?.();
+  const isLeft = activeElement === document.body || activeElement?.id === CANVAS_PANE_ID;
+  if (isLeft && !waitingPane()) onScreen.get()?.viewer?.focus?.();
 }
 
 /**
@@ -39,16 +41,22 @@ function focusDocument(): void {
  * `chosen` resolves when it is on top, or isn't going to be.
  */
 export async function enterDocument(chosen: Promise<unknown>): Promise<void> {
-  const choice: Choice = {};
+  const choice: Choice = { madeAt: performance.timeOrigin + performance.now() };
   awaited = choice;
   const pane = document.getElementById(CANVAS_PANE_ID);
-  pane?.setAttribute(HOLDS_KEYS, String(performance.timeOrigin + performance.now()));
+  pane?.setAttribute(HOLDS_KEYS, String(choice.madeAt));
   pane?.focus({ preventScroll: true });
   await chosen;
   if (awaited !== choice) return;
   choice.docPath = topDocument.get()?.docPath;
   if (choice.docPath === undefined || deskFor.get() !== undefined) leaveToTab();
   else handOver();
+}
+
+/** Whether the keyboard is in the pane that shows the canvas, and not in a native viewer. */
+export function isInPane(): boolean {
+  const pane = document.getElementById(CANVAS_PANE_ID);
+  return document.hasFocus() && pane?.contains(document.activeElement) === true;
 }
 
 /**
@@ -69,9 +77,11 @@ function handOver(): void {
     return;
   }
   if (!mount.isLoaded) return;
-  awaited = undefined;
   const slot = mount.viewer ? null : CANVAS_SLOT;
-  if (waitingPane()) desktop().passKeyboard(slot).catch(reportAs("passKeyboard"));
+  if (waitingPane()) {
+    desktop().passKeyboard(slot, awaited.madeAt).catch(reportAs("passKeyboard"));
+  }
+  awaited = undefined;
 }
 
 /** The pane, unless the person has turned to something else. A dialog takes the focus from it only for a while. */
@@ -79,10 +89,11 @@ function waitingPane(): HTMLElement | null {
   return document.querySelector(`[${HOLDS_KEYS}]`);
 }
 
-/** Gives up waiting for the document, for which there may be nothing to wait. */
+/** Gives up waiting for the document, for which there may be nothing to wait. Without tabs, the desk is there. */
 export function leaveToTab(): void {
   awaited = undefined;
   const pane = waitingPane();
   pane?.removeAttribute(HOLDS_KEYS);
-  pane?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus();
+  const tab = pane?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');
+  (tab ?? pane?.querySelector("button"))?.focus();
 }

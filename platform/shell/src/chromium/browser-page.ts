@@ -66,8 +66,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
   readonly settings: PageSettings;
   /** Pages with different numbers get different processes. The window's own page has 0. */
   readonly site: number;
-  /** Whether the page is that of a hidden view. */
-  isHidden = false;
   readonly #services: PageServices;
   readonly #holder: PageHolder;
   readonly #events = new EventHub<PageEvents>();
@@ -85,6 +83,8 @@ export class BrowserPage implements ShellPage, FrameRequests {
   #sizeReached: (() => Promise<void>) | undefined;
   #isDestroyed = false;
   #hasCrashed = false;
+  /** While the page is that of a hidden view, waits until it is shown. */
+  #shown: PromiseWithResolvers<void> | undefined;
 
   constructor({ id, site, settings }: PageIdentity, services: PageServices, holder: PageHolder) {
     this.id = id;
@@ -98,6 +98,22 @@ export class BrowserPage implements ShellPage, FrameRequests {
     );
     // A window may fail before anything is loaded in it.
     this.#placed.promise.catch(() => {});
+  }
+
+  /** Whether the page is that of a hidden view. */
+  get isHidden(): boolean {
+    return this.#shown !== undefined;
+  }
+
+  set isHidden(isHidden: boolean) {
+    if (isHidden === this.isHidden) return;
+    this.#shown?.resolve();
+    this.#shown = isHidden ? Promise.withResolvers() : undefined;
+  }
+
+  /** Resolves when the page's view isn't hidden. */
+  get shown(): Promise<void> {
+    return this.#shown?.promise ?? Promise.resolve();
   }
 
   get runsForeignScripts(): boolean {

@@ -1,4 +1,4 @@
-import { TIMED_OUT, valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
+import { withinTime } from "@kyr/node-kit/within-time.ts";
 import type { DrawnMenu, EditCommand } from "../application-menu.ts";
 import { EventHub } from "../event-hub.ts";
 import type { WindowButton } from "../frame-page/window-buttons.ts";
@@ -9,7 +9,6 @@ import {
 } from "../frame-page/window-document.ts";
 import type { ShellImage } from "../image.ts";
 import type { KeyboardReceiver } from "../page.ts";
-import type { HeldKey, KeptKeys } from "../page-scripts/key-hold.ts";
 import type {
   EmbeddedView,
   LastWorkDecision,
@@ -23,10 +22,10 @@ import { BrowserPage, type PageHolder } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { DocumentLink } from "./document-link.ts";
-import { pressEditKeys, pressHeldKeys } from "./edit-keys.ts";
+import { pressEditKeys } from "./edit-keys.ts";
 import { FocusTracker } from "./focus-tracker.ts";
-import { evaluateInBridge } from "./frame-registry.ts";
 import { captureImage, resizeImage } from "./images.ts";
+import { KeyboardHandOver, type KeyboardHolder } from "./keyboard-hand-over.ts";
 import { interceptSystemClose, LastWork, objectToSystemClose } from "./last-work.ts";
 import { type PageServices, prepareTarget } from "./page-services.ts";
 import { expressionOf } from "./remote-parts.ts";
@@ -37,9 +36,6 @@ import { focusedProcess } from "./window-manager.ts";
 
 /** How long the window's document may take to load again. On a busy machine that can be a while. */
 const REOPENING_TIME_MS = 60_000;
-
-/** How long the keys of the person wait for a page that doesn't answer. */
-const LONGEST_WAIT_MS = 5000;
 
 /** The operations that a window needs from the shell. */
 export interface WindowOwner {
@@ -55,7 +51,7 @@ export interface WindowOwner {
 }
 
 /** A Chromium app window whose document holds the app's pages as frames. */
-export class BrowserWindow implements ShellWindow, PageHolder {
+export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
   readonly page: BrowserPage;
   readonly dialogs: WindowDialogs;
   readonly bounds = new WindowBounds((use) => this.#document.use(use));
@@ -67,6 +63,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
   /** The site numbers of closed pages whose processes may still be busy. */
   readonly #leavingSites = new Set<number>();
   readonly #focus = new FocusTracker<BrowserPage>();
+  readonly #handOver = new KeyboardHandOver(this);
   readonly #adopted = Promise.withResolvers<void>();
   readonly #document = new DocumentLink();
   #browser: BrowserProcess | undefined;
@@ -248,59 +245,18 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     this.parts.views.focus(page.id);
   }
 
-  async passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
-    if (page.isHidden) return;
-    const { frame = [], focusElement } = receiver;
-    const session = await this.#document.session;
-    const { id } = (await session.send("Page.getFrameTree")).frameTree.frame;
-    const evaluateIn = (path: readonly number[]) => (expression: string) =>
-      page.evaluateInFrame(path, expression);
-    const target = evaluateIn(frame);
-    // The keyboard passes through the documents around the frame, and a key may come just then.
-    const around = [
-      (expression: string) =>
-        evaluateInBridge({ id, session, bridgeContext: undefined }, expression),
-      ...frame.map((_, depth) => evaluateIn(frame.slice(0, depth))),
-    ];
-    // Keys go where the keyboard is, which the person may have taken elsewhere since.
-    const pressAgain = async (first: readonly HeldKey[]) => {
-      let keys = first;
-      while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
-        pressHeldKeys(session, keys);
-        keys = ((await target("kyrNextKeys()")) ?? []) as HeldKey[];
-      }
-    };
-    const held = [...around, target].map((evaluate) => evaluate("kyrHoldAllKeys()"));
-    const isReady = (await valueWithin(Promise.all(held), LONGEST_WAIT_MS)) !== TIMED_OUT;
-    // The page may have been busy for so long that the person has turned to something else.
-    const isAwaited = await this.page.evaluateInFrame([], "kyrIsAwaited()");
-    if (!isReady || !isAwaited || ![page, this.page].includes(this.focusedPage)) {
-      for (const evaluate of around) void evaluate("kyrEndHold()");
-      await this.page.evaluateInFrame([], "kyrTakeKeys()");
-      // The page may still be busy.
-      void pressAgain([]);
-      return;
-    }
+  passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
+    return this.#handOver.pass(page, receiver);
+  }
+
+  async moveKeyboard(page: BrowserPage, frame: readonly number[]): Promise<void> {
     if (this.focusedPage !== page) {
       this.parts.views.noteFocus(page.id, frame);
       this.focusPage(page);
     }
     // The answer comes after the message that begins to restore the focus.
-    await session.send("Runtime.evaluate", { expression: "0" });
+    await (await this.#document.session).send("Runtime.evaluate", { expression: "0" });
     await this.#focusRestored;
-    const hasKeyboard = await target("kyrHasKeyboard()");
-    const [kept, ...passed] = await Promise.all([
-      this.page.evaluateInFrame([], "kyrTakeKeys()"),
-      ...around.map((evaluate) => evaluate("kyrEndHold()")),
-    ]);
-    const { since, keys: first } = (kept ?? { since: Infinity, keys: [] }) as KeptKeys;
-    const onTheWay = passed.flatMap((held) => (held ?? []) as HeldKey[]);
-    const keys = [...first, ...onTheWay.filter(({ time }) => time >= since)];
-    keys.sort((one, other) => one.time - other.time);
-    if (!hasKeyboard) return;
-    // Whoever has turned to another element of the same page meanwhile goes on there.
-    if (since < Infinity) await focusElement();
-    await pressAgain(keys);
   }
 
   onFrameFocus(page: BrowserPage, session: DevToolsSession, hasFocus: boolean): void {

@@ -11,19 +11,13 @@ export interface HeldKey {
   readonly time: number;
 }
 
-/** What an element has kept, and since when. */
-export interface KeptKeys {
-  readonly since: number;
-  readonly keys: readonly HeldKey[];
-}
-
 declare global {
   /** Keeps a pressed key, if the frame holds keys. Returns whether it has done so. */
   var kyrHoldKey: (event: KeyboardEvent) => boolean;
-  /** Whether an element still has the attribute: the person has turned to nothing else in the page. */
-  var kyrIsAwaited: () => boolean;
-  /** Hands out what the element with the attribute has kept, and ends that. */
-  var kyrTakeKeys: () => Promise<KeptKeys>;
+  /** Whether the person waits for this choice, or for any, and has turned to nothing else in the page. */
+  var kyrIsAwaited: (chosenAt?: number) => boolean;
+  /** Hands out what the element has kept since this choice, and ends that. Null if it isn't awaited any more. */
+  var kyrTakeKeys: (chosenAt: number) => Promise<HeldKey[] | null>;
   /** Holds every key in this frame until `kyrNextKeys` finds none. */
   var kyrHoldAllKeys: () => void;
   /** Ends that, and hands out what was held. */
@@ -107,36 +101,34 @@ export function startKeyHold({
     // The window's dialogs and menus have keys of their own.
     const isOnItsWay = event.target instanceof Element && event.target.matches("body, iframe");
     if (isWindow && !isOnItsWay) return false;
-    if (holdsAll && !isOverdue()) {
-      if (passing[0] === nameOf(event)) {
-        passing.shift();
-        return false;
-      }
-      heldInFrame.push(recordOf(event));
-      return true;
-    }
-    if (isWindow) {
-      if (/^(Tab|Escape)$/.test(event.key)) return false;
-      heldInFrame = [...heldInFrame.slice(-99), recordOf(event)];
-      return true;
+    const isHolding = holdsAll && !isOverdue();
+    if (isHolding && passing[0] === nameOf(event)) {
+      passing.shift();
+      return false;
     }
     const keys = keysOfElement(event);
-    // The page can let somebody leave who has typed nothing yet.
-    if (!keys || (event.key === "Escape" && keys.length === 0)) return false;
-    keys.push(recordOf(event));
-    return true;
+    if (keys) {
+      // The page can let somebody leave who has typed nothing yet.
+      if (event.key === "Escape" && keys.length === 0) return false;
+      keys.push(recordOf(event));
+      return true;
+    }
+    const isHeld = isHolding || (isWindow && !/^(Tab|Escape)$/.test(event.key));
+    if (isHeld) heldInFrame = [...heldInFrame.slice(-999), recordOf(event)];
+    return isHeld;
   };
   // A dialog takes the focus from the element only for a while.
-  globalThis.kyrIsAwaited = () => document.querySelector(`[${attribute}]`) !== null;
-  globalThis.kyrTakeKeys = async () => {
+  const holderSince = (chosenAt?: number) =>
+    document.querySelector(chosenAt ? `[${attribute}="${chosenAt}"]` : `[${attribute}]`);
+  globalThis.kyrIsAwaited = (chosenAt) => holderSince(chosenAt) !== null;
+  globalThis.kyrTakeKeys = async (chosenAt) => {
     await lastKeys();
-    const holder = document.querySelector(`[${attribute}]`);
+    const holder = holderSince(chosenAt);
+    if (!holder) return null;
+    holder.removeAttribute(attribute);
     const { token, keys } = kept;
     kept = { token: null, keys: [] };
-    const isCurrent = holder !== null && holder.getAttribute(attribute) === token;
-    const since = Number(holder?.getAttribute(attribute) ?? Infinity);
-    holder?.removeAttribute(attribute);
-    return { since, keys: isCurrent ? keys : [] };
+    return token === String(chosenAt) ? keys : [];
   };
   globalThis.kyrHoldAllKeys = () => {
     holdsAll = true;

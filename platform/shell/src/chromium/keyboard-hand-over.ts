@@ -1,0 +1,131 @@
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
+import type { KeyboardReceiver } from "../page.ts";
+import type { HeldKey } from "../page-scripts/key-hold.ts";
+import type { BrowserPage } from "./browser-page.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import { pressHeldKeys } from "./edit-keys.ts";
+import { evaluateInBridge } from "./frame-registry.ts";
+
+/** How long the keys of the person wait for a page that doesn't answer. */
+const LONGEST_WAIT_MS = 5000;
+
+/** What a hand-over needs from the window. */
+export interface KeyboardHolder {
+  /** The window's own page, in which the person chooses. */
+  readonly page: BrowserPage;
+  /** The page that has the keyboard. */
+  readonly focusedPage: BrowserPage;
+  /** Resolves to the session of the window's document when that is ready. */
+  frameSession(): Promise<DevToolsSession>;
+  /** Gives a page the keyboard, in this frame of it. Resolves when its element has the focus again. */
+  moveKeyboard(page: BrowserPage, frame: readonly number[]): Promise<void>;
+}
+
+/** Runs a script of the shell in one frame. */
+type Evaluate = (expression: string) => Promise<unknown>;
+
+/**
+ * Brings the keyboard to what the person has chosen, with all that they have typed since. Keys that come while the
+ * keyboard is moving are held wherever they land. There is one hand-over at a time: the next choice ends the last.
+ */
+export class KeyboardHandOver {
+  readonly #window: KeyboardHolder;
+  #last: Promise<unknown> = Promise.resolve();
+  #replaceLast = () => {};
+  /** Keys that came while the keyboard was moving, for the next that gets it. */
+  readonly #caught: HeldKey[] = [];
+
+  constructor(window: KeyboardHolder) {
+    this.#window = window;
+  }
+
+  pass(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
+    this.#replaceLast();
+    const replaced = new Promise<void>((resolve) => {
+      this.#replaceLast = resolve;
+    });
+    const passed = this.#last.then(() => this.#pass(page, receiver, replaced));
+    this.#last = valueWithin(Promise.allSettled([passed]), LONGEST_WAIT_MS);
+    return passed;
+  }
+
+  async #pass(
+    page: BrowserPage,
+    { frame = [], chosenAt, focusElement }: KeyboardReceiver,
+    replaced: Promise<void>,
+  ): Promise<void> {
+    const { page: own } = this.#window;
+    const inOwn: Evaluate = (expression) => own.evaluateInFrame([], expression);
+    const inWindow = await this.#windowDocument();
+    // The keyboard passes through the documents around the frame, and a key may come just then.
+    const [target, ...parents] = [frame, ...frame.map((_, depth) => frame.slice(0, depth))].map(
+      (path): Evaluate =>
+        (expression) =>
+          page.evaluateInFrame(path, expression),
+    ) as [Evaluate, ...Evaluate[]];
+    const isReady = Promise.all([
+      page.shown,
+      ...[inWindow, ...parents, target].map((evaluate) => evaluate("kyrHoldAllKeys()")),
+    ]).then(() => true);
+    const canMove =
+      (await valueWithin(Promise.race([isReady, replaced]), LONGEST_WAIT_MS)) === true &&
+      // The page may have been busy for so long that the person has turned to something else.
+      (await inOwn(`kyrIsAwaited(${chosenAt})`)) === true &&
+      [page, own].includes(this.#window.focusedPage);
+    if (!canMove) {
+      await inOwn(`kyrTakeKeys(${chosenAt})`);
+      this.#caught.push(...(await keysFrom(inWindow, "kyrEndHold()")));
+      // The page may still be busy.
+      for (const evaluate of parents) void evaluate("kyrEndHold()");
+      void this.#press(target, []);
+      return;
+    }
+    await this.#window.moveKeyboard(page, frame);
+    await Promise.race([target("kyrHasKeyboard()"), replaced]);
+    const [kept, ...passed] = await Promise.all([
+      inOwn(`kyrTakeKeys(${chosenAt})`) as Promise<HeldKey[] | null>,
+      ...[inWindow, ...parents].map((evaluate) => keysFrom(evaluate, "kyrEndHold()")),
+    ]);
+    this.#caught.push(...passed.flat());
+    if (kept) {
+      await focusElement();
+      const keys = [...kept, ...this.#caught.splice(0).filter(({ time }) => time >= chosenAt)];
+      await this.#press(
+        target,
+        keys.sort((one, other) => one.time - other.time),
+      );
+    } else if (page !== own && this.#window.focusedPage === page) {
+      // The person turned to something else in the window's page just when the keyboard left it.
+      await inOwn("kyrHoldAllKeys()");
+      await this.#window.moveKeyboard(own, own.focusPath);
+      const caught = await keysFrom(target, "kyrEndHold()");
+      const isForNext = await inOwn("kyrIsAwaited()");
+      if (isForNext) this.#caught.push(...caught);
+      await this.#press(inOwn, isForNext ? [] : caught);
+    } else {
+      await this.#press(target, []);
+    }
+  }
+
+  /** Presses the keys where the keyboard is, then those that have come meanwhile. */
+  async #press(target: Evaluate, first: readonly HeldKey[]): Promise<void> {
+    const session = await this.#window.frameSession();
+    let keys = first;
+    // Keys go where the keyboard is, which the person may have taken elsewhere since.
+    while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
+      pressHeldKeys(session, keys);
+      keys = await keysFrom(target, "kyrNextKeys()");
+    }
+  }
+
+  async #windowDocument(): Promise<Evaluate> {
+    const session = await this.#window.frameSession();
+    const { id } = (await session.send("Page.getFrameTree")).frameTree.frame;
+    return (expression) => evaluateInBridge({ id, session, bridgeContext: undefined }, expression);
+  }
+}
+
+/** A frame that has gone has none. */
+async function keysFrom(evaluate: Evaluate, expression: string): Promise<HeldKey[]> {
+  return ((await evaluate(expression)) ?? []) as HeldKey[];
+}
