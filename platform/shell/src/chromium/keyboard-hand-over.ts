@@ -81,7 +81,7 @@ export class KeyboardHandOver {
       return;
     }
     await this.#window.moveKeyboard(page, frame);
-    await Promise.race([target("kyrHasKeyboard()"), replaced]);
+    await Promise.race([target("kyrAwaitKeyboard()"), replaced]);
     const [kept, ...passed] = await Promise.all([
       inOwn(`kyrTakeKeys(${chosenAt})`) as Promise<HeldKey[] | null>,
       ...[inWindow, ...parents].map((evaluate) => keysFrom(evaluate, "kyrEndHold()")),
@@ -111,11 +111,12 @@ export class KeyboardHandOver {
   async #press(target: Evaluate, first: readonly HeldKey[]): Promise<void> {
     const session = await this.#window.frameSession();
     let keys = first;
-    // Keys go where the keyboard is, which the person may have taken elsewhere since.
-    while (await target(`kyrLetPass(${JSON.stringify(keys)})`)) {
+    do {
+      // Keys go where the keyboard is, which the person may have taken elsewhere since.
+      if (!(await target(`kyrLetPass(${JSON.stringify(keys)})`))) return;
       pressHeldKeys(session, keys);
       keys = await keysFrom(target, "kyrNextKeys()");
-    }
+    } while (keys.length > 0);
   }
 
   async #windowDocument(): Promise<Evaluate> {

@@ -22,8 +22,8 @@ declare global {
   var kyrHoldAllKeys: () => void;
   /** Ends that, and hands out what was held. */
   var kyrEndHold: () => Promise<HeldKey[]>;
-  /** Waits a moment for the keyboard. Resolves to false if something else has it. */
-  var kyrHasKeyboard: () => Promise<boolean>;
+  /** Waits a moment for the keyboard, which something else may have. */
+  var kyrAwaitKeyboard: () => Promise<void>;
   /** Lets these keys pass, which are about to be pressed once more. Returns whether they would still come here. */
   var kyrLetPass: (keys: readonly HeldKey[]) => boolean;
   /** Waits until those keys have passed. Returns the ones that were held since, and with none ends the hold. */
@@ -141,15 +141,14 @@ export function startKeyHold({
     holdsAll = false;
     return heldInFrame.splice(0);
   };
-  globalThis.kyrHasKeyboard = async () => {
+  globalThis.kyrAwaitKeyboard = async () => {
     while (!document.hasFocus() && !isOverdue()) await soon();
-    holdsAll &&= document.hasFocus();
-    return holdsAll;
   };
   globalThis.kyrLetPass = (keys) => {
     passing = keys.map(nameOf);
     holdEnd = performance.now() + LONGEST_HOLD_MS;
-    holdsAll &&= document.hasFocus();
+    // A busy page may have got so far only after the hold was over.
+    holdsAll = document.hasFocus();
     return holdsAll;
   };
   globalThis.kyrNextKeys = async () => {
