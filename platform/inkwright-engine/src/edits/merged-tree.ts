@@ -18,6 +18,7 @@ import { isStoryContainer, stillClosed } from "./joins.ts";
 import { mergedText } from "./merged-text.ts";
 import type { ReferenceReturner } from "./returned-references.ts";
 import { isControl } from "./slots.ts";
+import { withPresentColumns } from "./tables.ts";
 
 /** Makes the change from one element to the next anew in the element as it is now. */
 export type TreeMerge = (before: XmlElement, after: XmlElement, current: XmlElement) => XmlElement;
@@ -69,6 +70,7 @@ export function treeMerger(versions: Versions): TreeMerge {
     if (isSameList(children, elementsOf(current))) return current;
     const changed = withChildren(current, children);
     if (isStoryContainer(current)) return stillClosed(current, changed);
+    if (current.name === "w:tbl") return withPresentColumns(changed, after, current, editing);
     return children.every(isProperty) ? current : changed;
   }
 

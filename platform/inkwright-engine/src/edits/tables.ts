@@ -1,4 +1,4 @@
-import { blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
+import { BLOCK_WRAPPERS, blocksOf, cellsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import {
   markPropertiesOf,
   twipsOf,
@@ -11,6 +11,7 @@ import {
   childrenNamed,
   copyOf,
   element,
+  elementsOf,
   mapChildren,
   withChildren,
   without,
@@ -157,6 +158,41 @@ export function deleteColumns(table: XmlElement, indexes: ReadonlySet<number>): 
   const rest = widths.filter((_, index) => !indexes.has(index));
   if (rest.length === 0) return rangeMarkersIn(table);
   return withColumnWidths(mapColumns(table, indexes, rangeMarkersIn), rest, widths);
+}
+
+/**
+ * The table with its cells in the columns that it has `now`, also those of rows that have come back from an `earlier`
+ * version of it.
+ */
+export function withPresentColumns(
+  table: XmlElement,
+  earlier: XmlElement,
+  now: XmlElement,
+  editing: Editing,
+): XmlElement {
+  const present = new Set(rowsOf(now).map(({ key }) => key));
+  const known = rowsOf(earlier).find(({ key }) => present.has(key));
+  const model = rowsOf(now).find(({ key }) => key === known?.key);
+  if (!known || !model) return table;
+  const [old, cells] = [cellsOf(known), cellsOf(model)];
+  if (old.length === cells.length) return table;
+  const columns = cells.map(({ key }) => old.findIndex((each) => each.key === key));
+  return mapWithin(table, (row) => {
+    const own = cellsOf(row);
+    if (present.has(row.key) || own.length !== old.length) return row;
+    const rest = elementsOf(row).filter(
+      (each) => !own.includes(each) && !BLOCK_WRAPPERS.has(each.name),
+    );
+    const fitted = cells.map((cell, index) => {
+      const width = child(child(cell, "w:tcPr"), "w:tcW");
+      return updateProperties(
+        own[columns[index]!] ?? emptyCellLike(cell, false, editing),
+        "w:tcPr",
+        (properties) => withProperty(properties, "w:tcW", width ?? null),
+      );
+    });
+    return withChildren(row, [...rest, ...fitted]);
+  });
 }
 
 /** The widths of a table's grid columns, in twips. */
