@@ -115,7 +115,7 @@ export function takenBack(
   before: string,
   after: string,
   now: string,
-  theirs = changesBetween(`${after}\n`, `${now}\n`),
+  theirs: readonly TextChange[] = changesBetween(`${after}\n`, `${now}\n`),
 ): string {
   if (now === after) return before;
   // With an end to the last line, a line that was added there is a whole one, too.

@@ -194,27 +194,37 @@ interface TakenBack {
   readonly rest: readonly Step[];
 }
 
-/** What others have changed since a text was left, as `takenBack` takes it. */
-interface TheirChanges {
-  readonly since: Text;
-  readonly changes: TextChange[];
+/** What others have changed since a text was left. */
+interface Since {
+  readonly text: Text;
+  /** As `takenBack` takes them. */
+  readonly theirs: readonly TextChange[];
+  /** The text that the step in question has left, and how that became `text`. */
+  readonly left: Text;
+  readonly later: ChangeSet;
 }
 
 /** Takes back the last of these steps of which something is left; undefined when there is none. */
 function takenBackLast(
   steps: readonly Step[],
   state: EditorState,
-  known?: TheirChanges,
+  known?: Since,
 ): TakenBack | undefined {
   const step = steps.at(-1);
   if (!step || state.readOnly) return undefined;
   const left = step.left ?? state.doc;
   const before = step.back.apply(left);
-  const theirs = left.eq(state.doc) ? undefined : changesSince(left, state, known);
-  const changes = theirs ? changesBack(before, theirs, state) : step.back;
+  const isSame = left.eq(state.doc);
+  const passed = isSame ? undefined : known && sinceLeft(left, known);
+  const isGone = passed !== undefined && isRewritten(step.back, passed);
+  const since = isSame || isGone ? passed : sinceThen(left, state);
+  const changes = since && !isGone ? changesBack(before, since, state) : step.back;
   const earlier = steps.slice(0, -1);
-  const rest = theirs ? withTextLeft(earlier, before) : earlier;
-  if (changes.empty) return takenBackLast(rest, state, theirs && withStep(before, theirs));
+  const rest = since ? withTextLeft(earlier, before) : earlier;
+  if (isGone || changes.empty) {
+    const later = since && step.back.invert(left).compose(since.later);
+    return takenBackLast(rest, state, since && { ...since, left: before, later: later! });
+  }
 
   const back = changes.invert(state.doc);
   const place = placeOf(changes);
@@ -222,33 +232,49 @@ function takenBackLast(
     const effects = EditorView.scrollIntoView(place);
     return { change: { changes, effects }, step: { back }, rest };
   }
-  const [selection, selectionNow] = theirs
+  const [selection, selectionNow] = since
     ? [EditorSelection.single(place), state.selection]
     : step.own.selections;
   const own = { time: Date.now(), selections: [selectionNow, selection] as const };
   return { change: { changes, selection, scrollIntoView: true }, step: { back, own }, rest };
 }
 
-function changesSince(left: Text, { doc }: EditorState, known?: TheirChanges): TheirChanges {
-  if (known?.since === left) return known;
-  return { since: left, changes: changesBetween(`${left}\n`, `${doc}\n`) };
+function sinceThen(text: Text, { doc }: EditorState): Since {
+  const theirs = changesBetween(`${text}\n`, `${doc}\n`);
+  return { text, theirs, left: text, later: ChangeSet.empty(text.length) };
 }
 
-/** Adds a step of which others have left nothing. To compare the texts anew for each such step would take long. */
-function withStep(before: Text, { since, changes }: TheirChanges): TheirChanges {
-  const [old, left] = [`${before}\n`, `${since}\n`];
-  const step = ChangeSet.of(changesBetween(old, left), old.length);
-  const all: TextChange[] = [];
-  step.compose(ChangeSet.of(changes, left.length)).iterChanges((from, to, _from, _to, inserted) => {
-    all.push({ from, to, insert: inserted.toString() });
+/** The same for an earlier text, between which and the known one others may have written, too. */
+function sinceLeft(left: Text, known: Since): Since {
+  if (left === known.left) return known;
+  const between = ChangeSet.of(changesBetween(`${left}`, `${known.left}`), left.length);
+  return { ...known, left, later: between.compose(known.later) };
+}
+
+/**
+ * Whether others have replaced all that a step has made. To compare whole texts anew for each such step would take
+ * long.
+ */
+function isRewritten(back: ChangeSet, { theirs, left, later }: Since): boolean {
+  let isAll = true;
+  back.iterChangedRanges((from, to) => {
+    // The gaps beside words that have gone aren't worth anything.
+    const made = left.sliceString(from, to);
+    const words = made.trim();
+    const begin = from + (words === "" ? 0 : made.indexOf(words));
+    const start = later.mapPos(begin, 1);
+    const end = later.mapPos(words === "" ? to : begin + words.length, -1);
+    isAll &&= theirs.some(
+      (each) => each.from <= start && each.to >= end && each.from < end && each.to > start,
+    );
   });
-  return { since: before, changes: all };
+  return isAll;
 }
 
 /** What takes a change back in the text as others have left it. */
-function changesBack(before: Text, theirs: TheirChanges, { doc }: EditorState): ChangeSet {
+function changesBack(before: Text, { left, theirs }: Since, { doc }: EditorState): ChangeSet {
   const now = doc.toString();
-  const text = takenBack(before.toString(), theirs.since.toString(), now, theirs.changes);
+  const text = takenBack(before.toString(), left.toString(), now, theirs);
   return ChangeSet.of(text === now ? [] : changesBetween(now, text), doc.length);
 }
 
