@@ -73,12 +73,49 @@ export function withoutRanges(
 ): PackageState {
   const root = partXml(state, part);
   if (!root || ranges.size === 0) return state;
+  return withPartXml(
+    state,
+    part,
+    withoutMarkers(root, (each) => ranges.has(rangeMarkedBy(each))),
+  );
+}
+
+/** The tree without the markers that `goes` chooses. It is asked in the order of the text. */
+function withoutMarkers(root: XmlElement, goes: (marker: XmlElement) => boolean): XmlElement {
   const visit = (each: XmlElement): Replacement => {
-    if (isMarker(each)) return ranges.has(rangeMarkedBy(each)) ? [] : each;
+    if (isMarker(each)) return goes(each) ? [] : each;
     const rest = mapChildren(each, visit);
     return rest !== each && isEmptiedRun(rest) ? [] : rest;
   };
-  return withPartXml(state, part, visit(root) as XmlElement);
+  return mapChildren(root, visit);
+}
+
+/** Leaves each range one place, if it has come back to one while some of its markers stand at another. */
+export function withoutSecondPlaces(before: XmlElement, after: XmlElement): XmlElement {
+  const repeated = repeatedRangesIn(after).difference(repeatedRangesIn(before));
+  if (repeated.size === 0) return after;
+  const starts = markersIn(after).filter(({ name }) => name.endsWith("Start"));
+  const waiting = new Set(starts.map(rangeMarkedBy));
+  const seen = new Set<string>();
+  return withoutMarkers(after, (each) => {
+    const range = rangeMarkedBy(each);
+    if (!repeated.has(range)) return false;
+    if (each.name.endsWith("Start")) waiting.delete(range);
+    const marker = `${each.name} ${range}`;
+    if (waiting.has(range) || seen.has(marker)) return true;
+    seen.add(marker);
+    return false;
+  });
+}
+
+/** The ranges that begin, end or are referred to more than once. */
+function repeatedRangesIn(root: XmlElement): Set<string> {
+  const seen = new Set<string>();
+  const again = markersIn(root).filter((each) => {
+    const marker = `${each.name} ${rangeMarkedBy(each)}`;
+    return seen.size === seen.add(marker).size;
+  });
+  return new Set(again.map(rangeMarkedBy));
 }
 
 /**
@@ -124,7 +161,7 @@ export const bookmarkNamesOf = cached(
   (state: PackageState) =>
     new Map(
       storyPartsOf(state).flatMap(({ root }) =>
-        rangeMarkersIn(root).flatMap(({ name, attributes }) =>
+        markersIn(root).flatMap(({ name, attributes }) =>
           name === "w:bookmarkStart" ? [[attributes["w:id"], attributes["w:name"]] as const] : [],
         ),
       ),
@@ -148,24 +185,20 @@ function brokenRangesIn(root: XmlElement): Set<string> {
   const [starts, ends] = ["Start", "End"].map(
     (side) =>
       new Set(
-        rangeMarkersIn(root).flatMap((each) =>
-          each.name.endsWith(side) ? rangeMarkedBy(each) : [],
-        ),
+        markersIn(root).flatMap((each) => (each.name.endsWith(side) ? rangeMarkedBy(each) : [])),
       ),
   ) as [Set<string>, Set<string>];
   return starts.symmetricDifference(ends);
 }
 
-function rangeMarkersIn(parent: XmlElement): XmlElement[] {
+function markersIn(parent: XmlElement): XmlElement[] {
   return elementsOf(parent).flatMap((each) => {
-    if (isRangeMarker(each)) return each;
-    return each.name === "w:p" ? rangeMarkersInParagraph(each) : rangeMarkersIn(each);
+    if (isMarker(each)) return each;
+    return each.name === "w:p" ? markersInParagraph(each) : markersIn(each);
   });
 }
 
-const rangeMarkersInParagraph = cached((paragraph: XmlElement) =>
-  descendants(paragraph, isRangeMarker),
-);
+const markersInParagraph = cached((paragraph: XmlElement) => descendants(paragraph, isMarker));
 
 /** The part of their words that a moved paragraph and its old text share at least. */
 const LEAST_SHARED = 0.6;

@@ -12,7 +12,7 @@ import {
 import { deleteComment, withKeptComments, withoutOrphanedComments } from "./comments.ts";
 import { beginEditing } from "./editing.ts";
 import { type TreeMerge, treeMerger } from "./merged-tree.ts";
-import { withWholeRanges } from "./moved-ranges.ts";
+import { withoutSecondPlaces, withWholeRanges } from "./moved-ranges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import { referenceReturner } from "./returned-references.ts";
 
@@ -64,7 +64,8 @@ function mergedStory(
   merge: TreeMerge,
 ): XmlElement {
   const merged = merge(before, after, current);
-  return merged === current ? current : withWholeRanges(current, withUniqueKeys(merged));
+  if (merged === current) return current;
+  return withWholeRanges(current, withoutSecondPlaces(current, withUniqueKeys(merged)));
 }
 
 /** Notes or comments of which each was changed on its own. */

@@ -62,12 +62,16 @@ interface Person {
   lastWord?: string | undefined;
 }
 
-/** The words that these people have written, if they stand there whole. */
-function wordsIn(state: PackageState): Set<string> {
+/** The words that these people have written, if they stand there whole, and how often each does. */
+function wordsIn(state: PackageState): Map<string, number> {
   const comments = relatedXml(state, "comments");
   const paragraphs = [...allParagraphsOf(state), ...(comments ? paragraphsOf(comments) : [])];
   const words = paragraphs.flatMap((each) => plainTextOf(each).match(/[\p{L}\p{N}]+/gu) ?? []);
-  return new Set(words.filter((word) => /^(Ann|Bob)\d+$/.test(word)));
+  const counts = new Map<string, number>();
+  for (const word of words) {
+    if (/^(Ann|Bob)\d+$/.test(word)) counts.set(word, (counts.get(word) ?? 0) + 1);
+  }
+  return counts;
 }
 
 /** Selects some neighbouring words, or a place between two. */
@@ -192,8 +196,10 @@ async function workSideBySide(seed: number, own: OwnWords): Promise<void> {
   for (const { session, touched } of people) {
     session.subscribe(({ previous }) => {
       if (!isActing || !previous) return;
-      const changed = wordsIn(previous).symmetricDifference(wordsIn(session.snapshot.state));
-      for (const word of changed) touched.add(word);
+      const [before, after] = [wordsIn(previous), wordsIn(session.snapshot.state)];
+      for (const word of [...before.keys(), ...after.keys()]) {
+        if (before.get(word) !== after.get(word)) touched.add(word);
+      }
     });
   }
   const story: string[] = [];
@@ -212,7 +218,7 @@ async function workSideBySide(seed: number, own: OwnWords): Promise<void> {
         if (!after.has(person.lastWord)) own.successes++;
       }
       person.lastWord = undefined;
-      const others = before.symmetricDifference(after).difference(touched);
+      const others = new Set(before.keys()).symmetricDifference(after).difference(touched);
       expect([...others], `seed ${seed}: ${story.join(", ")}`).toEqual([]);
     } else {
       const names = Object.keys(ACTIONS);
@@ -429,6 +435,25 @@ test.each([
     expect([texts, isUnmerged(restored!)]).toEqual([rows, true]);
   },
 );
+
+test("a comment that others have answered comes back with its row, and to no second place", async () => {
+  const rows = [["Item"], [paragraph(commented("Bolts", 1))]];
+  const comments = comment("Steel?", { id: 1, author: "Ann" });
+  const document = await open(docxOf([table(rows), paragraph("Signed.")], { comments }));
+  const session = new Session(storeOf(document));
+  select(session, 1, 0);
+  session.run(removeRow);
+  const newer = await reopened(document);
+  const other = new Session(storeOf(newer));
+  replace(other, 1, 0, 0, "Now ");
+  other.change(
+    (state, editing) => addReply(state, "1", { author: "Bob", text: "Brass." }, editing).state,
+  );
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  const places = readingOf(session).filter((each) => each.includes("[Steel?]"));
+  expect(places).toEqual(["Bolts[Steel?]"]);
+});
 
 test("words and their comment stay if a paragraph can't be joined again with what others have replaced", async () => {
   const comments = comment("Steel?", { id: 1, author: "Bob" });
