@@ -148,7 +148,8 @@ function wordEdgesIn(paragraph: XmlElement): Set<number> {
   return edges;
 }
 
-function hasOpenField(leaves: readonly Leaf[]): boolean {
+/** Whether a field begins or ends among the leaves, but not both. */
+export function hasOpenField(leaves: readonly Leaf[]): boolean {
   let depth = 0;
   for (const { element: each } of leaves) {
     const part = fieldPartOf(each);

@@ -1,4 +1,5 @@
 import {
+  deletionOf,
   fieldPartOf,
   isDeletionMark,
   isFormChoice,
@@ -87,6 +88,18 @@ export function indexOutsideControls(leaves: readonly Leaf[], index: number): nu
   let at = index;
   while (wrappersAround(leaves, at).some(isControl)) at++;
   return at;
+}
+
+/** The first index, at or after this one, that is in no deleted field, which would break if its halves were decided apart. */
+export function indexOutsideDeletedFields(leaves: readonly Leaf[], index: number): number {
+  const open: Leaf[] = [];
+  for (const [at, leaf] of leaves.entries()) {
+    if (at >= index && !open.some(deletionOf)) return at;
+    const part = fieldPartOf(leaf.element);
+    if (part === "begin") open.push(leaf);
+    if (part === "end") open.pop();
+  }
+  return open.some(deletionOf) ? index : leaves.length;
 }
 
 /** How many markers to skip to get past the last one that closes a field opened before them. */

@@ -161,8 +161,8 @@ export function deleteColumns(table: XmlElement, indexes: ReadonlySet<number>): 
 }
 
 /**
- * The table with its cells in the columns that it has `now`, also those of rows that have come back from an `earlier`
- * version of it.
+ * The table, in which rows have come back from an `earlier` version of it, with their cells in the columns that it has
+ * `now`. Merged cells are left as they are.
  */
 export function withPresentColumns(
   table: XmlElement,
@@ -170,28 +170,29 @@ export function withPresentColumns(
   now: XmlElement,
   editing: Editing,
 ): XmlElement {
-  const present = new Set(rowsOf(now).map(({ key }) => key));
+  const isSameSize = gridOf(earlier).length === gridOf(now).length;
+  const [first] = rowsOf(now);
+  if (!first || isSameSize || !isUnmerged(earlier) || !isUnmerged(now)) return table;
+  const present = new Map(rowsOf(now).map((row) => [row.key, row]));
   const known = rowsOf(earlier).find(({ key }) => present.has(key));
-  const model = rowsOf(now).find(({ key }) => key === known?.key);
-  if (!known || !model) return table;
-  const [old, cells] = [cellsOf(known), cellsOf(model)];
-  if (old.length === cells.length) return table;
-  const columns = cells.map(({ key }) => old.findIndex((each) => each.key === key));
+  const old = known && cellsOf(known).map(({ key }) => key);
+  const columns = cellsOf(present.get(known?.key ?? -1) ?? first);
   return mapWithin(table, (row) => {
+    if (present.has(row.key)) return row;
     const own = cellsOf(row);
-    if (present.has(row.key) || own.length !== old.length) return row;
     const rest = elementsOf(row).filter(
       (each) => !own.includes(each) && !BLOCK_WRAPPERS.has(each.name),
     );
-    const fitted = cells.map((cell, index) => {
-      const width = child(child(cell, "w:tcPr"), "w:tcW");
+    const cells = columns.map((column, index) => {
+      const cell = own[old ? old.indexOf(column.key) : index];
+      const width = child(child(column, "w:tcPr"), "w:tcW") ?? null;
       return updateProperties(
-        own[columns[index]!] ?? emptyCellLike(cell, false, editing),
+        cell ?? emptyCellLike(column, false, editing),
         "w:tcPr",
-        (properties) => withProperty(properties, "w:tcW", width ?? null),
+        (properties) => withProperty(properties, "w:tcW", width),
       );
     });
-    return withChildren(row, [...rest, ...fitted]);
+    return withChildren(row, [...rest, ...cells]);
   });
 }
 

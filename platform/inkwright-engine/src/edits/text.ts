@@ -29,6 +29,7 @@ import { type Content, contentOfText, leavesCutAt, offsetsOf, withLeaves } from 
 import {
   commonWrappers,
   indexOutsideControls,
+  indexOutsideDeletedFields,
   type Side,
   type Slot,
   slotAt,
@@ -181,7 +182,7 @@ function insertAt(
   content: readonly FormattedContent[],
   editing: Editing,
 ): Edited {
-  let { index } = slot;
+  let index = indexOutsideDeletedFields(leaves, slot.index);
   const shared = wrappersAround(leaves, index);
   const adjacent = leaves[slot.side === "after" ? index - 1 : index]?.wrappers ?? [];
   const reached = commonWrappers(joined, adjacent);

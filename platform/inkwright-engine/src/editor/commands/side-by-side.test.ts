@@ -17,6 +17,7 @@ import {
   comment,
   commented,
   docxOf,
+  field,
   note,
   noteReference,
   paragraph,
@@ -453,6 +454,32 @@ test("a comment that others have answered comes back with its row, and to no sec
   session.travel("undo");
   const places = readingOf(session).filter((each) => each.includes("[Steel?]"));
   expect(places).toEqual(["Bolts[Steel?]"]);
+});
+
+test("a field that Enter has split stays whole when others have written before it", async () => {
+  const document = await open(
+    docxOf([paragraph(["See all of ", field("REF term", "the term"), "."]), paragraph("Signed.")]),
+  );
+  const session = new Session(storeOf(document));
+  select(session, 0, 15);
+  session.breakParagraph();
+  const newer = await reopened(document);
+  replace(new Session(storeOf(newer)), 0, 4, 8, "");
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  const markup = await markupOf(newer);
+  expect(markup.match(/(?<=fldCharType=")\w+/g)).toEqual(["begin", "separate", "end"]);
+});
+
+test("nothing is typed into the middle of a deleted field, whose halves could be decided apart", async () => {
+  const document = await open(docxOf(paragraph(["See ", field("REF term", "the term"), "."])));
+  const session = new Session(storeOf(document));
+  session.setMode("review");
+  select(session, 0, 4, 12);
+  session.run(deleteSelection);
+  session.setMode("edit");
+  replace(session, 0, 8, 8, "clause 5");
+  expect((await markupOf(document)).match(/<del /g)).toHaveLength(1);
 });
 
 test("words and their comment stay if a paragraph can't be joined again with what others have replaced", async () => {
