@@ -456,15 +456,16 @@ test("a comment that others have answered comes back with its row, and to no sec
   expect(places).toEqual(["Bolts[Steel?]"]);
 });
 
-test("a field that Enter has split stays whole when others have written before it", async () => {
+test("a field that Enter has split has one start and one end when others have written in its second half", async () => {
   const document = await open(
     docxOf([paragraph(["See all of ", field("REF term", "the term"), "."]), paragraph("Signed.")]),
   );
   const session = new Session(storeOf(document));
+  session.setMode("review");
   select(session, 0, 15);
   session.breakParagraph();
   const newer = await reopened(document);
-  replace(new Session(storeOf(newer)), 0, 4, 8, "");
+  replace(new Session(storeOf(newer)), 1, 0, 0, "Now ");
   session.takeIn(storeOf(newer));
   session.travel("undo");
   const markup = await markupOf(newer);
