@@ -68,7 +68,7 @@ async function makeWayForPage(request: CanvasHostRequest): Promise<void> {
       withEditsSavedThen(() => {}, noteReason),
     );
     if (outcome !== "kept") return assertEditsSettled(outcome, displaced, reason);
-    void showAfterAnswer(agentId);
+    void showAfterAnswer(agentId, displaced);
   }
   waitingPage = request;
   throw new Error(
@@ -76,9 +76,11 @@ async function makeWayForPage(request: CanvasHostRequest): Promise<void> {
   );
 }
 
-async function showAfterAnswer(agentId: string): Promise<void> {
+async function showAfterAnswer(agentId: string, displaced: Displaced): Promise<void> {
   try {
-    const outcome = await askAboutEdits(agentId);
+    // The agent has its answer, and counts on the page.
+    const ask = () => askAboutEdits(agentId, Infinity);
+    const outcome = await settleInPause(agentId, displaced, ask, Infinity);
     if (waitingPage && outcome === "proceeded") serve(waitingPage);
   } finally {
     waitingPage = undefined;
@@ -96,9 +98,10 @@ async function settleInPause(
   agentId: string,
   { subject, action }: Displaced,
   settle: () => Promise<DirtyCheckOutcome>,
+  longestWaitMs?: number,
 ): Promise<DirtyCheckOutcome> {
   for (;;) {
-    if (!(await waitForPause(agentId))) {
+    if (!(await waitForPause(agentId, longestWaitMs))) {
       throw new Error(
         `the person is typing in ${subject}, so nothing was ${action}; try again later`,
       );
@@ -106,6 +109,7 @@ async function settleInPause(
     // The person may have turned to another task, where nothing leaves the screen.
     if (selectedAgentId.get() !== agentId) return "proceeded";
     const outcome = await settle();
+    if (selectedAgentId.get() !== agentId) continue;
     if (outcome !== "proceeded") return outcome;
     if (!(await isPersonAtWork(agentId))) {
       await takeKeyboard();
@@ -129,11 +133,12 @@ function serve(request: CanvasHostRequest): unknown {
   return served.response;
 }
 
-function askAboutEdits(agentId: string): Promise<DirtyCheckOutcome> {
+function askAboutEdits(agentId: string, longestWaitMs?: number): Promise<DirtyCheckOutcome> {
   return withDirtyCheckThen(
     () => {},
     async () => {
-      if (!(await waitForPause(agentId))) return false;
+      if (!(await waitForPause(agentId, longestWaitMs))) return false;
+      if (selectedAgentId.get() !== agentId) return false;
       updateCanvas(agentId, (canvas) => withCollapsed(canvas, false));
       return true;
     },

@@ -394,6 +394,24 @@ test("whoever types on in a text keeps it on screen, and is asked nothing", asyn
   expect(tabsOf()).toBe("a.md [b.md]");
 });
 
+test("a page that the agent was promised appears, however long the person types on", async () => {
+  const { type, file, request } = editing({
+    settleEdits(mayAsk) {
+      if (!mayAsk) type();
+      return { status: mayAsk ? "settled" : "needs-consent" };
+    },
+  });
+  file.dirty = true;
+  await expect(request(renderRequest("Plan"))).rejects.toThrow("the page appears when they agree");
+  for (let second = 0; second < 20; second++) {
+    type();
+    await pass(1000);
+  }
+  expect(tabsOf()).toBe("a.md [b.md]");
+  await pass(3 * LONGEST_BREAK_MS);
+  expect(tabsOf()).toBe("a.md b.md [Plan]");
+});
+
 test("edits are saved also when agents can't reach the document", async () => {
   const { type, desktop, file } = editing();
   desktop.emit({ type: "live-host-unavailable", reason: "socket in use" });

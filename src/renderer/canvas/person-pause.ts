@@ -18,9 +18,12 @@ export async function isPersonAtWork(agentId: string): Promise<boolean> {
   return (await desktop().canvasKeyboard()).isActive;
 }
 
-/** Returns whether the person has paused before the agent must be given an answer. */
-export async function waitForPause(agentId: string): Promise<boolean> {
-  const end = performance.now() + LONGEST_WAIT_MS;
+/** Returns whether the person has paused in time: by default, before the agent must be given an answer. */
+export async function waitForPause(
+  agentId: string,
+  longestWaitMs = LONGEST_WAIT_MS,
+): Promise<boolean> {
+  const end = performance.now() + longestWaitMs;
   while (await isPersonAtWork(agentId)) {
     if (performance.now() > end) return false;
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
