@@ -13,7 +13,15 @@ import { type MountEngine, mountWithEngine } from "./viewer-engines.ts";
 /** What the main process calls on the global `__kyrViewerService`. */
 export type ViewerServiceApi = Pick<
   ViewerService,
-  "mount" | "takeIn" | "isSaved" | "unmount" | "carry" | "focus" | "showCitation" | "currentPage"
+  | "mount"
+  | "untilPause"
+  | "takeIn"
+  | "isSaved"
+  | "unmount"
+  | "carry"
+  | "focus"
+  | "showCitation"
+  | "currentPage"
 >;
 
 /** The last mount request and how it went. */
@@ -77,6 +85,11 @@ class ViewerService {
       });
     this.#inFlight = { mountKey, done };
     return done;
+  }
+
+  /** Resolves when `takeIn` has a chance. */
+  async untilPause(): Promise<void> {
+    await this.#mounted?.handle.untilPause?.();
   }
 
   /**

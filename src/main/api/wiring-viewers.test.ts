@@ -92,6 +92,24 @@ test("a document that is released while its folder is still asked isn't shown", 
   expect(open).not.toHaveBeenCalled();
 });
 
+test("a document that has changed on disk is read only once nobody is at work in it", async () => {
+  const { services, context } = await startTestHost({ "a.pdf": pdfRevision("first") });
+  const read = vi.spyOn(services.fsBroker, "readFileBytes");
+  const pause = Promise.withResolvers<void>();
+  const slot = { watchForRelease: () => () => false, shows: () => true };
+  const viewerPool = { slot: () => ({ ...slot, untilPause: () => pause.promise }), open: vi.fn() };
+  const api = createViewerMethods(
+    { ...services, viewerPool } as unknown as ViewerMethodServices,
+    context,
+  );
+  const shown = api.mountViewerDocument(0, JOB, "a.pdf", "key");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(read).not.toHaveBeenCalled();
+  pause.resolve();
+  await shown;
+  expect(viewerPool.open).toHaveBeenCalledOnce();
+});
+
 test("edits left behind are opened until viewers have failed at them, however often they were released", async () => {
   const { services, context, open, ui, api } = await startTestHost({ "a.pdf": pdfRevision("old") });
   await open(ui, "a.pdf");

@@ -96,6 +96,7 @@ export function createViewerMethods(
     const viewerKind = engineFor("mountViewerDocument", subpath);
     const inPlace = viewerPool.slot(slot).shows(target.mountKey);
     const wasReleased = viewerPool.slot(slot).watchForRelease();
+    if (inPlace) await viewerPool.slot(slot).untilPause();
     await assertAnswers(resolve(root, subpath));
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
     const { bytes, revision, damage, readOnly, hasUnsavedEdits, version } = read;

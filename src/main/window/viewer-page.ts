@@ -46,6 +46,11 @@ export async function mountIn(
   return ViewerPageReportSchema.parse(await call(page, "currentPage"));
 }
 
+/** Resolves when `takeInAt` has a chance, which may take hours. */
+export async function untilPauseIn(page: ShellPage): Promise<void> {
+  await call(page, "untilPause");
+}
+
 /**
  * Shows newer bytes of the mounted document in place. Rejects when the page can't, or has unsaved edits.
  * `agentSince` is when the agent began, if it alone has changed the file.

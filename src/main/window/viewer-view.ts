@@ -26,6 +26,7 @@ import {
   showCitationIn,
   takeInAt,
   unmountIn,
+  untilPauseIn,
 } from "./viewer-page.ts";
 import {
   documentKey,
@@ -136,6 +137,12 @@ export class ViewerView {
 
   shows(mountKey: string): boolean {
     return this.#shown?.request.mountKey === mountKey;
+  }
+
+  /** Resolves when the document on screen may take in what its file has become: nobody is at work in it. */
+  async untilPause(): Promise<void> {
+    const page = this.#surface?.mountedPage;
+    if (page) await untilPauseIn(page);
   }
 
   /** Resolves when the document is on screen, or when the open was dropped. */
@@ -364,7 +371,9 @@ export class ViewerView {
   async #takeIn(request: ViewerOpenRequest): Promise<void> {
     const page = this.#surface?.mountedPage;
     if (!page) throw new Error(`the viewer of ${request.subpath} is gone`);
-    await takeInAt(page, request.bytes, request.agentSince?.(this.#shown?.base?.revision));
+    const held = this.#shown?.base?.revision;
+    if (held !== undefined && held === request.revision && !request.hasUnsavedEdits) return;
+    await takeInAt(page, request.bytes, request.agentSince?.(held));
     if (this.#shown && this.shows(request.mountKey))
       this.#shown.base = request.onHeld?.(this.source.id);
   }

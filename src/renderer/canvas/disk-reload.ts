@@ -1,7 +1,9 @@
 import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
+import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import { JoiningQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -40,7 +42,6 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
     // One call waits for all changes.
     if ((onScreen.get()?.runningTakeIns ?? 0) > 1) return null;
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-    if (loadedDocument() === document && (await takeInNatively(document))) return null;
     page = await nativePage();
     if (loadedDocument() !== document) return null;
   }
@@ -48,17 +49,24 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
   return null;
 }
 
-/** Shows the new content in the native viewer on screen, which keeps the keyboard and the caret. */
+/** What takes in the changes of the documents on screen, by mount key. */
+const nativeTakeIns = new JoiningQueue<NativeMount>();
+
+/**
+ * Shows the new content in the native viewer on screen, which keeps the keyboard and the caret. Waits for a
+ * pause of the person's work, and then reads the file once, however often it has changed.
+ */
 async function takeInNatively({ agentId, docPath }: MountedDocument): Promise<boolean> {
   const mountKey = topMountKey.get();
   if (isViewOnlyFormat(docPath) || mountKey === undefined) return false;
   try {
-    const request = [CANVAS_SLOT, agentId, docPath, mountKey] as const;
-    const { resumed: _, ...report } = await desktop().mountViewerDocument(...request);
+    const { resumed: _, ...report } = await nativeTakeIns.run(mountKey, () =>
+      desktop().mountViewerDocument(CANVAS_SLOT, agentId, docPath, mountKey),
+    );
     recordMount(agentId, { docPath }, report);
     return true;
   } catch (error) {
-    // Somebody is at work in it, or the file was written anew.
+    // The file was written anew, or the person has edits.
     console.debug("[renderer] a document can't be changed in place:", error);
     return false;
   }

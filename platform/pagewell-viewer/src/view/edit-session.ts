@@ -92,19 +92,27 @@ export class EditSession implements ScriptTarget {
     this.change(event, plan);
 
   /**
-   * Goes on with a newer version of the file, to which others have only appended. Resolves to false, and changes
-   * nothing, if they have done more, or the person is at work or has edits that are in no file.
+   * Goes on with a newer version of the file, to which others have only appended, in the next pause of the
+   * person's work. Resolves to false, and changes nothing, if they have done more, or the person has edits that
+   * are in no file. Throws when no pause comes.
    */
-  takeIn(bytes: Uint8Array): Promise<boolean> {
-    return this.#enqueue(async () => {
+  async takeIn(bytes: Uint8Array): Promise<boolean> {
+    const deadline = performance.now() + LONGEST_WAIT_MS;
+    for (;;) {
+      await this.#pauses.next(deadline);
       const { nextInput } = this.#pauses;
-      await this.#writePendingEdits();
-      if (!this.#pauses.isPause || !this.#writer.isContinuedBy(bytes)) return false;
-      const newer = { bytes, places: new Map() };
-      const isShown = await this.#show(newer, nextInput, () => this.#pauses.isPause);
-      if (isShown) this.#writer.export();
-      return isShown;
-    });
+      const isShown = await this.#enqueue(() => this.#tryTakingIn(bytes, nextInput));
+      if (isShown || !nextInput.aborted) return isShown;
+    }
+  }
+
+  async #tryTakingIn(bytes: Uint8Array, nextInput: AbortSignal): Promise<boolean> {
+    await this.#writePendingEdits();
+    if (!this.#writer.isContinuedBy(bytes)) return false;
+    const newer = { bytes, places: new Map() };
+    const isShown = await this.#show(newer, nextInput, () => this.#pauses.isPause);
+    if (isShown) this.#writer.export();
+    return isShown;
   }
 
   /**

@@ -5,6 +5,7 @@ import type { ViewerHandle } from "../shared/viewer-handle.ts";
 import { PdfCitations } from "./pdf-citations.ts";
 import { liveDocumentOps } from "./pdf-live-ops.ts";
 
+const LOOK_MS = 200;
 const PAGE_CHANGE = "viewState.currentPageIndex.change";
 
 /** What the handle takes from the options of its mount. */
@@ -32,6 +33,11 @@ export function finishMount(
     if (disposed) throw new Error(message);
   };
   publishContext?.({ instance, VeltraneViewer: sdk });
+  const isAtWork = () =>
+    instance.untilPause(0).then(
+      () => false,
+      () => true,
+    );
 
   return {
     live,
@@ -56,15 +62,16 @@ export function finishMount(
     sampleAttention: async () => (disposed ? null : samplePdfAttention(instance).catch(() => null)),
     showCitation: (target) => citations.show(target),
     applyDiskBytes: takeIn,
+    async untilPause() {
+      while (!disposed && !live.isDirty() && (await isAtWork()))
+        await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    },
     async isInUse() {
       const { contentDocument } = instance;
       // The next viewer would not get the keyboard, so that an entry would land elsewhere.
       const isInField = contentDocument.activeElement?.matches("[data-element-id]") === true;
       if (isInField && contentDocument.hasFocus()) return true;
-      return instance.untilPause(0).then(
-        () => false,
-        () => true,
-      );
+      return isAtWork();
     },
     destroy() {
       if (disposed) return;

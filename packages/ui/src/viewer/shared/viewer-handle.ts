@@ -64,6 +64,11 @@ export interface ViewerHandle {
    * `agentSince` is when it began its work, in milliseconds since 1970.
    */
   applyDiskBytes?(bytes: Uint8Array, agentSince?: number): boolean | Promise<boolean>;
+  /**
+   * Resolves when `applyDiskBytes` need not wait for the person, who may leave half an entry for hours, or
+   * when they have unsaved edits. Absent when it never waits.
+   */
+  untilPause?(): Promise<void>;
   /** Whether the person is typing or drawing, or has left the caret in the document. */
   isInUse?(): Promise<boolean>;
   /** Releases the engine and everything that the mount installed. */
