@@ -175,6 +175,8 @@ export async function giveUpMount(host: SaveServices, mount: Mount): Promise<voi
   // Of a job that is gone, nothing was kept.
   const root = await host.workspaceRootFor(agentId).catch(() => undefined);
   if (root !== undefined) host.keptEdits.giveUp(resolve(root, docPath), mount);
+  // Nothing can take a document from a viewer that hangs, which has no edits to lose now.
+  await mount.source.endIfHung?.();
 }
 
 async function writeEdits(

@@ -38,6 +38,8 @@ export interface DocumentSource {
   request(request: TavriLiveDocumentRequest): Promise<unknown>;
   /** Runs a script against the held document's engine. */
   evaluate?(request: EvaluateRequest): Promise<unknown>;
+  /** Ends the viewer if it doesn't answer. Unsaved edits are lost; the document is loaded again. */
+  endIfHung?(): Promise<unknown>;
 }
 
 /** A source backed by a page that announces what it holds. */

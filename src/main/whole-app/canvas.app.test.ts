@@ -3,7 +3,7 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { paragraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import type { Route } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { runTurn } from "../testing/agent-turns.ts";
 import { workOn } from "../testing/document-work.ts";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
@@ -377,4 +377,18 @@ test.each<[string, (person: Person) => Promise<unknown>]>([
   await close(person);
   expect(await exited).toEqual([0, null]);
   expect(textOf("notes.md")).toBe(`${NOTES}Last words.`);
+});
+
+test("choosing the shown version of a PDF replaces a viewer that hangs", async () => {
+  const { person, page } = await workOn({ "lease.pdf": (await pdfRevisions("Draft"))[0]! });
+  const { window } = person.app;
+  const hanging = await pdfViewer(person);
+  await hanging.evaluate("void setTimeout(() => { for (;;); }, 0)");
+  await person.button("Current").click();
+  await page.getByRole("menuitemradio").click();
+  const question = window.getByRole("alertdialog", { name: "Save changes to lease.pdf?" });
+  await question.getByRole("button", { name: "Discard" }).click();
+  const app = await person.app.withoutDriver(new URL(hanging.parentFrame()!.url()).host, () => {});
+  onTestFinished(() => app.disconnect());
+  await pdfViewer({ app });
 });

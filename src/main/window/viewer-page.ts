@@ -98,13 +98,13 @@ export async function crashIfHung(page: ShellPage): Promise<boolean> {
 
 /**
  * Unmounts the page's document, and returns false when it stays because of unsaved edits. A page that
- * closes meanwhile counts as success.
+ * closes or crashes meanwhile counts as success.
  */
 export async function unmountIn(page: ShellPage, unlessEdited = false): Promise<boolean> {
   try {
     return (await call(page, "unmount", String(unlessEdited))) !== false;
   } catch (error) {
-    if (!page.isDestroyed()) throw error;
+    if (!page.isDestroyed() && !page.hasCrashed()) throw error;
     return true;
   }
 }

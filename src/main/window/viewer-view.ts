@@ -105,6 +105,7 @@ export class ViewerView {
     this.source = {
       ...createPageDocumentSource({ id, onScreen: true, page, transport: services.transport }),
       evaluate: (request) => this.evaluate(request),
+      endIfHung: async () => this.page && crashIfHung(this.page),
       opening: () => this.#openingDocument(),
     };
   }
