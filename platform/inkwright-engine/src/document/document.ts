@@ -64,8 +64,9 @@ export function createDocument(
     setParticipant(participant) {
       store.participant = { ...participant };
     },
-    saveDocument: async (options) => savedFormOf(store, options),
-    saveDocumentJSONString: async (options) => JSON.stringify(savedFormOf(store, options)),
+    saveDocument: async (options) => savedFormOf(renewFields(store), options),
+    saveDocumentJSONString: async (options) =>
+      JSON.stringify(savedFormOf(renewFields(store), options)),
     export: ({ format }) => exportFile(renewFields(store), format, store.findFont),
   };
   stores.set(document, store);

@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { storeOf } from "../document/document.ts";
+import { createDocumentSystem } from "../document/system.ts";
 import type { Draft } from "../draft/types.ts";
 import { clipOf } from "../editor/commands/clips.ts";
 import { cutSelection } from "../editor/commands/deleting.ts";
@@ -238,6 +239,15 @@ test("references to a clause that the agent has removed say so, though it has ch
   const texts = ["Rent", "Deposit", "Period", "See Error! Reference source not found. and 2."];
   expect(await textsOf(document)).toEqual(texts);
   expect(await textsOf(await reopened(document))).toEqual(texts);
+});
+
+test("a document that is stored with a reference to a removed clause still tells that once it is loaded", async () => {
+  const document = await openFixture(CONTRACT, { numbering: NUMBERING });
+  await edit(document, (draft) => draft.body().content().removeElement(2));
+  const loaded = await createDocumentSystem().loadDocument(await document.saveDocument());
+  await edit(loaded, (draft) => paragraphAt(draft, 2).asTextView().setText("Period"));
+  const texts = ["Rent", "Deposit", "Period", "See Error! Reference source not found. and 2."];
+  expect(await textsOf(await reopened(loaded))).toEqual(texts);
 });
 
 test("an export that renews references leaves a running transaction alone", async () => {
