@@ -1,5 +1,6 @@
 import { isTotalBelow } from "./amounts.ts";
 import { endsSentence, isFull, type Line, MAX_LINE_STEP, type Piece, readsOn } from "./pieces.ts";
+import { PlacedLine } from "./placed-line.ts";
 
 /** Vertically stacked pieces that are read in sequence: a paragraph, or a table's cell. */
 export type Cell = Piece[];
@@ -12,21 +13,24 @@ export function cellsOf(lines: readonly Line[]): Cell[] {
   const drawn = lines.flat().sort((a, b) => a.first - b.first);
   const drawnAfter = new Map(drawn.map((piece, index) => [piece, drawn[index + 1]]));
   const alone = piecesAlone(lines);
+  const placed = lines.map((line) => new PlacedLine(line));
   const cells: Cell[] = [];
   const byLastPiece = new Map<Piece, Cell>();
   /** The cells that have no neighbour beside any of their pieces. */
   const paragraphs = new Set<Cell>();
   for (const [index, line] of lines.entries()) {
-    const earlier = lines.slice(Math.max(0, index - LINES_SEARCHED), index);
-    const aboves = line.map((piece) => pieceAbove(piece, line, earlier));
+    const earlier = placed.slice(Math.max(0, index - LINES_SEARCHED), index);
+    const aboves = line.map((piece) => pieceAbove(piece, placed[index]!, earlier));
     const isWrapped = isWrappedLine(line, aboves);
+    const isOfForm = line.some(({ entry }) => entry);
     for (const [place, piece] of line.entries()) {
       const above = aboves[place];
       const open = above && byLastPiece.get(above);
       const isDrawnNext = above !== undefined && drawnAfter.get(above) === piece;
       const isAlone = alone.has(piece);
       const isParagraph = open !== undefined && paragraphs.has(open);
-      const surroundings = { line, isAlone, isDrawnNext, isWrapped, isParagraph };
+      const next = place === 0 ? line[1] : undefined;
+      const surroundings = { isOfForm, next, isAlone, isDrawnNext, isWrapped, isParagraph };
       const cell = open && continues(open, piece, surroundings) ? open : [];
       if (cell === open) byLastPiece.delete(above!);
       else {
@@ -55,15 +59,23 @@ function piecesAlone(lines: readonly Line[]): Set<Piece> {
 }
 
 /** The one piece that stands directly above this one, and above no other of its line. */
-function pieceAbove(piece: Piece, line: Line, earlier: readonly Line[]): Piece | undefined {
-  const isAbove = (other: Piece) =>
-    overlap(piece, other) && piece.baseline - other.baseline > 0.5 * piece.size;
-  const [above, second] = earlier.findLast((one) => one.some(isAbove))?.filter(isAbove) ?? [];
-  if (!above || second || line.some((other) => other !== piece && overlap(other, above))) return;
+function pieceAbove(
+  piece: Piece,
+  line: PlacedLine,
+  earlier: readonly PlacedLine[],
+): Piece | undefined {
+  const piecesAbove = (one: PlacedLine) =>
+    one
+      .between(piece.left, piece.right)
+      .filter(({ baseline }) => piece.baseline - baseline > 0.5 * piece.size);
+  const nearest = earlier.findLast((one) => piecesAbove(one).length > 0);
+  const [above, second] = nearest ? piecesAbove(nearest) : [];
+  if (!above || second) return;
+  if (line.between(above.left, above.right).some((other) => other !== piece)) return;
   const size = Math.max(above.size, piece.size);
   const step = piece.baseline - above.baseline;
   if (piece.entry || above.entry)
-    return step < 2.5 * size && isLabelOf(above, piece, line) ? above : undefined;
+    return step < 2.5 * size && isLabelOf(above, piece, line.pieces) ? above : undefined;
   return step < MAX_LINE_STEP * size && Math.abs(above.size - piece.size) < 0.15 * size
     ? above
     : undefined;
@@ -100,7 +112,10 @@ function hasSeveralWords({ text, left, right, size }: Piece): boolean {
 }
 
 interface Surroundings {
-  line: Line;
+  /** Its line has fields of a form. */
+  isOfForm: boolean;
+  /** The piece after it, if it is the first of its line. */
+  next: Piece | undefined;
   isAlone: boolean;
   /** The piece was drawn right after the last one of the cell, as the lines of one cell are. */
   isDrawnNext: boolean;
@@ -110,20 +125,19 @@ interface Surroundings {
 }
 
 function continues(cell: Cell, piece: Piece, surroundings: Surroundings): boolean {
-  const { line, isAlone, isDrawnNext, isWrapped, isParagraph } = surroundings;
+  const { isOfForm, next, isAlone, isDrawnNext, isWrapped, isParagraph } = surroundings;
   // Beside a form's field a new label begins.
-  if (line.some(({ entry }) => entry)) return piece.entry !== undefined;
+  if (isOfForm) return piece.entry !== undefined;
   const above = cell.at(-1)!;
   if (isAlone) {
     const isLower = (isDrawnNext || isWrapped) && !isTotalBelow(above, piece);
     const staysInCell = isLower && !reachesOut(above, piece);
     return (isParagraph || staysInCell) && !beginsParagraph(cell, piece);
   }
-  const neighbour = line[line.indexOf(piece) + 1];
-  if (isParagraph && neighbour && piece === line[0]) {
+  if (isParagraph && next) {
     // Either the text before a table, or the upper lines of a cell that is aligned at its bottom.
-    const fits = cell.every(({ right }) => right < neighbour.left);
-    const runsOn = readsOn(above, piece) || isFull(above, piece, neighbour.left);
+    const fits = cell.every(({ right }) => right < next.left);
+    const runsOn = readsOn(above, piece) || isFull(above, piece, next.left);
     return isDrawnNext && fits && runsOn && !endsSentence(above) && !reachesOut(piece, above);
   }
   return isDrawnNext || isWrapped;

@@ -1,5 +1,6 @@
 import { compare } from "@kyr/test-kit/bench.ts";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
+import type { PDFDocumentProxy } from "pdfjs-dist";
 import { readPages } from "./document-text.ts";
 import { withPdf } from "./open-pdf.ts";
 
@@ -19,14 +20,30 @@ const ledger = await samplePdf(
   ]),
 );
 
+const wideGrid = await samplePdf([
+  Array.from({ length: 40_000 }, (_, index) => ({
+    text: `w${index % 97}`,
+    x: 10 + (index % 4000) * 0.145,
+    y: 10 + Math.floor(index / 4000) * 80,
+    size: 0.045,
+  })),
+]);
+
+async function readByPdfJs(document: PDFDocumentProxy): Promise<void> {
+  for (let page = 1; page <= document.numPages; page++)
+    await (await document.getPage(page)).getTextContent();
+}
+
 await compare({
   name: "the columns of a ledger of 40 pages, against the text that pdf.js gives",
   limit: 2,
   subject: () => withPdf(ledger, readPages),
-  baseline: () =>
-    withPdf(ledger, async (document) => {
-      for (let page = 1; page <= document.numPages; page++) {
-        await (await document.getPage(page)).getTextContent();
-      }
-    }),
+  baseline: () => withPdf(ledger, readByPdfJs),
+});
+
+await compare({
+  name: "a page with 4,000 texts on each line, against the text that pdf.js gives",
+  limit: 3,
+  subject: () => withPdf(wideGrid, readPages),
+  baseline: () => withPdf(wideGrid, readByPdfJs),
 });

@@ -8,6 +8,7 @@ import {
   partsOf,
   WIDE_GAP,
 } from "./pieces.ts";
+import { PlacedLine } from "./placed-line.ts";
 
 /** In letter sizes: the widest space after a full stop, and the widest in justified text. */
 const SENTENCE_SPACE = 1.5;
@@ -17,10 +18,11 @@ const BULLET = /^[•◦▪‣●○\uE000-\uF8FF]$/;
 
 /** Joins the pieces of each line that are separated by a mere space, however wide, not by a cell's edge. */
 export function withSpacesClosed(lines: readonly Line[]): Line[] {
-  const areWhole = lines.map((line, index) => isJustified(line, linesNear(lines, index)));
+  const placed = lines.map((line) => new PlacedLine(line));
+  const areWhole = lines.map((line, index) => isJustified(line, linesNear(placed, index)));
   // The spaces of a justified line say nothing about the cells of others.
   const spans = lines.map((line, index) =>
-    areWhole[index] ? [{ ...line[0]!, right: line.at(-1)!.right }] : line,
+    areWhole[index] ? new PlacedLine([{ ...line[0]!, right: line.at(-1)!.right }]) : placed[index]!,
   );
   return lines.map((line, index) => {
     const nearby = linesNear(spans, index);
@@ -45,26 +47,25 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
   });
 }
 
-function linesNear(lines: readonly Line[], index: number): Line[] {
-  const [first] = lines[index]!;
-  return [lines[index - 1], lines[index + 1]].flatMap((line) =>
-    first && line?.[0] && Math.abs(line[0].baseline - first.baseline) < 2 * first.size
-      ? [line]
-      : [],
-  );
+function linesNear(lines: readonly PlacedLine[], index: number): PlacedLine[] {
+  const [first] = lines[index]!.pieces;
+  return [lines[index - 1], lines[index + 1]].flatMap((line) => {
+    const other = line?.pieces[0];
+    return first && other && Math.abs(other.baseline - first.baseline) < 2 * first.size ? line : [];
+  });
 }
 
 /** Words at equal distances that are not the cells of a grid, or that fill the width of a paragraph. */
-function isJustified(line: Line, nearby: readonly Line[]): boolean {
+function isJustified(line: Line, nearby: readonly PlacedLine[]): boolean {
   const [first, ...rest] = line;
   if (!first) return false;
   const isNear = (a: number, b: number) => Math.abs(a - b) < 0.1 * first.size;
   const gaps = rest.map(({ left }, index) => left - line[index]!.right);
   if (line.some(({ entry }) => entry) || !gaps.every((gap) => isNear(gap, gaps[0]!))) return false;
+  if (rest.every((piece) => beginsLikeOthers(piece, nearby))) return false;
   // Amounts may stand at equal distances, and alone on a line where their label has two.
   if (line.every((piece) => hasFigures([piece]))) return false;
-  if (rest.every((piece) => beginsLikeOthers(piece, nearby))) return false;
-  const isAsWide = ([piece]: Line) =>
+  const isAsWide = ({ pieces: [piece] }: PlacedLine) =>
     isNear(piece!.left, first.left) && isNear(piece!.right, line.at(-1)!.right);
   return nearby.some(isAsWide) || (gaps.length > 1 && !line.some(({ text }) => text.includes(" ")));
 }
@@ -77,7 +78,7 @@ function isSpaceBetween(
   before: Piece,
   piece: Piece,
   isRow: boolean,
-  nearby: readonly Line[],
+  nearby: readonly PlacedLine[],
 ): boolean {
   const width = (piece.left - before.right) / piece.size;
   if (before.entry || piece.entry || width > WIDEST_SPACE) return false;
@@ -90,8 +91,8 @@ function isSpaceBetween(
   if (isRow && piece.first !== before.last + 1) return false;
   const middle = (before.right + piece.left) / 2;
   return (
-    nearby.some((line) => line.some(({ left, right }) => left < middle && middle < right)) ||
-    (width < SENTENCE_SPACE && !isRow && nearby.every((line) => line.length === 1))
+    nearby.some((line) => line.between(middle, middle).length > 0) ||
+    (width < SENTENCE_SPACE && !isRow && nearby.every(({ pieces }) => pieces.length === 1))
   );
 }
 
@@ -100,6 +101,11 @@ function isBulletOf({ text }: Piece, piece: Piece): boolean {
   return BULLET.test(text) && /\p{L}/u.test(piece.text);
 }
 
-function beginsLikeOthers({ left, size }: Piece, nearby: readonly Line[]): boolean {
-  return nearby.some((line) => line.some((other) => Math.abs(other.left - left) < 0.05 * size));
+function beginsLikeOthers({ left, size }: Piece, nearby: readonly PlacedLine[]): boolean {
+  const tolerance = 0.05 * size;
+  return nearby.some((line) =>
+    line
+      .between(left - tolerance, left + tolerance)
+      .some((other) => Math.abs(other.left - left) < tolerance),
+  );
 }
