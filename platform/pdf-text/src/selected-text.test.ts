@@ -55,6 +55,17 @@ const TABLE = ROWS.flatMap((row, y) =>
   row.flatMap((text, x) => (text ? { text, x: 72 + 90 * x, y: 100 + 14 * y } : [])),
 );
 
+/** A table whose columns are as close as words: the prices end right before the times of delivery. */
+const PRICES = [
+  ["N-600", "390.41", "8 weeks"],
+  ["N-900", "540.00", "9 weeks"],
+  ["N-1200", "679.74", "10 weeks"],
+].flatMap(([article, price, delivery], row) => [
+  ...at(72, 100 + 14 * row, article!),
+  ...at(160, 100 + 14 * row, price!),
+  ...at(193, 100 + 14 * row, delivery!),
+]);
+
 const LIST = [
   ...at(72, 90, "Three things decided where a mill was built:"),
   ...["Water had to be near.", "Workers had to live near it.", "Roads had to be dry."].flatMap(
@@ -117,6 +128,13 @@ test.each<[string, SampleLine[], from: string, to: string, string]>([
   ["rows", TABLE, "2024", "140", "2024\t900\t120\n2025\t\t130\n2026\t950\t140"],
   ["rows from the middle of one", TABLE, "900", "130", "\t900\t120\n2025\t\t130"],
   ["cells", TABLE, "950", "140", "950\t140"],
+  [
+    "cells that stand as close as words do",
+    PRICES,
+    "540.00",
+    "10 weeks",
+    "\t540.00\t9 weeks\nN-1200\t679.74\t10 weeks",
+  ],
   [
     "a list above a table",
     LIST,

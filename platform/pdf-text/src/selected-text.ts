@@ -8,7 +8,7 @@ import { endsSentence, isFull, type Piece, readsOn, stepBetween } from "./pieces
 import { isRightToLeft } from "./reading-order.ts";
 import { seenText } from "./seen-text.ts";
 import { withSubstitutesInPlace } from "./substituted-letters.ts";
-import { cutAt } from "./text-places.ts";
+import { cutAt, withObjectsApart } from "./text-places.ts";
 
 /** The places of the first selected letter and of the one after the last, counted over all texts of a page. */
 export interface Selected {
@@ -39,7 +39,8 @@ export function readSelected(
   toPage: Matrix,
   selected: Selected,
 ): SelectedPage {
-  const blocks = arranged(withSubstitutesInPlace(selectedTexts(content, toPage, selected)));
+  const apart = withObjectsApart(selectedTexts(content, toPage, selected));
+  const blocks = arranged(withSubstitutesInPlace(apart));
   const columns = Map.groupBy(blocks, ({ column }) => column);
   const paragraphs = [...columns].flatMap(([column, own]) => {
     const edges = rightEdges(column.flat());

@@ -52,7 +52,8 @@ export function cutAt(
       ...drawn,
       text: drawn.text.slice(from, to),
       // Of a text that isn't seen, no part is.
-      ...(sorted.length > 2 && { seen: drawn.seen === "" ? "" : undefined, objects: undefined }),
+      ...(sorted.length > 2 && { seen: drawn.seen === "" ? "" : undefined }),
+      objects: drawn.objects?.filter((at) => at >= from && at < to).map((at) => at - from),
       origin: [x + start * Math.cos(drawn.angle), y + start * Math.sin(drawn.angle)],
       length: edges[end]! - start,
       letterEnds: edges.slice(from + 1, to + 1).map((edge) => edge - start),
