@@ -19,16 +19,20 @@ const MAX_LABELLED = 2;
  * - A text above the labels alone is a title, too: that of a section, if the rows follow it.
  * - Up to two rows of headings have something above the labels. If more do, they are rows of words, and the headings
  *   stand above them.
+ * - A row that is numbered as rows below are, such as "01.10" above "01.20", is one of them, too.
  */
 export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range {
   const columns = columnsOf(rows.slice(firstAmounts).filter((row) => !isTitle(row)));
   const isAboveLabels = ([first]: Row) => first!.left < (columns[0]?.right ?? 0);
+  const numbers = new Set(rows.slice(firstAmounts).map(numberFormOf));
   let [start, end] = [firstAmounts, firstAmounts];
   /** The rows that follow each other and have something above the labels. */
   let labelled: number[] = [];
   for (let at = firstAmounts - 1; at >= 0 && end - at <= MAX_ROWS; at--) {
     const texts = headingsIn(rows[at]!, columns);
-    if (texts.length === 1 && isAboveLabels(texts)) {
+    const number = numberFormOf(rows[at]!);
+    const isNumberedAsBelow = number !== undefined && numbers.has(number);
+    if (isNumberedAsBelow || (texts.length === 1 && isAboveLabels(texts))) {
       if (start < end) break;
       [start, end] = [at, at];
     } else if (texts.some((text) => isAboveMost(text, columns))) break;
@@ -57,6 +61,12 @@ export function headingsOfWords(rows: readonly Row[]): Range {
       fontOf(first!) !== fontOf(next) ||
       first![0]!.left >= (labels?.right ?? Infinity));
   return { start, end: start + Number(isOther) };
+}
+
+/** How the number is written with which a row begins. A year may begin headings, too. */
+function numberFormOf([first]: Row): string | undefined {
+  const text = first!.text.trim();
+  return /\d/.test(text) && !/^\d{4}$/.test(text) ? text.replace(/\d+/g, "0") : undefined;
 }
 
 /** Whether two rows that follow each other have the same font, and lie no farther apart than the next one. */

@@ -481,6 +481,38 @@ test("the upper lines of headings stay with them, beside one that stands half a 
   ]);
 });
 
+test.each([
+  ["without headings", []],
+  ["below headings", ["Position", "Works", "Quantity", "Price", "Total"]],
+])("a position above its amounts is no heading of the next ones, %s", async (_, headings) => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 130],
+    ["right", 320],
+    ["right", 400],
+    ["right", 480],
+  ];
+  const rows = [
+    { cells: headings, isBold: true },
+    { cells: ["01.02.0010", "Outer wall of bricks, 36 cm"] },
+    { cells: ["", "", "386 m²", "112.60", "43,463.60"] },
+    { cells: ["01.02.0020", "Inner wall of sand-lime bricks"] },
+    { cells: ["", "", "214 m²", "68.90", "14,744.60"] },
+    { cells: ["01.02.0030", "Lintels"] },
+    { cells: ["", "", "38 pcs", "31.20", "1,185.60"] },
+  ];
+  const names = headings.join(" | ");
+  expect(await shownOf(rows, columns)).toEqual([
+    ...(names ? [names, `(${names})`] : []),
+    "01.02.0010 | Outer wall of bricks, 36 cm | | |",
+    "| | 386 m² | 112.60 | 43,463.60",
+    "01.02.0020 | Inner wall of sand-lime bricks | | |",
+    "| | 214 m² | 68.90 | 14,744.60",
+    "01.02.0030 | Lintels | | |",
+    "| | 38 pcs | 31.20 | 1,185.60",
+  ]);
+});
+
 test("headings that stand as close as words do are still apart", async () => {
   const columns = [60, 180, 245, 290].map((x, at): Column => [at ? "right" : "left", x]);
   const rows = [
