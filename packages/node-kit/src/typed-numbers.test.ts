@@ -11,6 +11,7 @@ test.each<[text: string, path: string | null, form?: string, isSure?: boolean]>(
   ["Cláusula 3ª.- Objeto", "3", "cláusula 1.", true],
   ["{#Article III –} Term", "III", "article A", true],
   ["1.Scope", "1", "1.", true],
+  ["01.02.0020 Walls", "1 2 20", "1.1.1", true],
   ["12 High Street", "12", "1", false],
   ["2(a) is void.", "2 a", "1(a)", false],
   ["3 months pass.", null],

@@ -20,9 +20,11 @@ const WORD = String.raw`(?:(?![IVXL]+\.)\p{L}{2,15}\.?\s|§+\s?|\p{Lu}{2,6}-(?=\
 /** The "º" of "1º" is no letter here. */
 const LETTER = String.raw`[\p{Lu}\p{Ll}]`;
 const FIGURE = String.raw`\d{1,4}${LETTER}?(?!${LETTER}|\d)`;
+/** What follows a full stop may be the year of a date, but the "0020" of "01.02.0020" is none. */
+const YEAR = String.raw`[1-9]\d{3}`;
 const PARTS = [
   String.raw`\(?(?:${FIGURE}|${LETTER}{1,6}(?!${LETTER}|\d))`,
-  String.raw`(?:(?:\.|(?<=${LETTER})-)(?!\d{4})${FIGURE}|[.)]?\((?:\d{1,3}|${LETTER}{1,5})(?=\)))*`,
+  String.raw`(?:(?:\.|(?<=${LETTER})-)(?!${YEAR})${FIGURE}|[.)]?\((?:\d{1,3}|${LETTER}{1,5})(?=\)))*`,
 ].join("");
 const SIGNS = String.raw`[.):°ºª]{0,3}(?:\s?\p{Pd}(?=\s))?`;
 /** "1.Rent" has no gap. */

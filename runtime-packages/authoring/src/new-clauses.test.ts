@@ -344,6 +344,17 @@ const CONTRACTS = {
     ],
     { styles: style("Art", 1) + style("Sec", 2) },
   ],
+  positions: [
+    [
+      ["01.02.0010\tWalls", "\t386\tm²\t112.60"],
+      ["01.02.0020\tDoors", "\t2\tpcs\t900.00"],
+    ].flatMap(([position, amounts]) => [
+      paragraph([run(position!, "<w:b/>")], HEADING_LOOK),
+      paragraph("They are painted white.", INDENT),
+      paragraph(amounts!, '<w:tabs><w:tab w:val="right" w:pos="4000"/></w:tabs>'),
+    ]),
+    {},
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [
     [paragraph("Tools"), listItem("broom", 2), paragraph("End"), paragraph("Date")],
@@ -409,6 +420,13 @@ test.each<
     "# **9. Costs**\n9.1 None\n(a) at all",
     ["9.\tCosts", "9.1\tNone", "(a)\tat all"],
     ["Law", "Courts", "and Wales"],
+  ],
+  [
+    "positions",
+    "900.00",
+    "01.02.0025\tSills\nThey are made of stone.\n\t12\tpcs\t98.00",
+    ["01.02.0025\tSills", "They are made of stone.", "\t12\tpcs\t98.00"],
+    ["Doors", "painted", "386"],
   ],
   ["typed", "and Wales", "(b) and Kent", ["(b)\tand Kent"], ["and Wales"]],
   [

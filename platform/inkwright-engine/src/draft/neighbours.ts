@@ -14,6 +14,8 @@ export interface Model {
   level?: number;
   /** What is typed in place of its number; "" if it gets an automatic one. Otherwise its text stays as it is. */
   number?: string;
+  /** The tabs that are typed before its text. */
+  indent?: string;
   /** Whether it is the first item of a new list like that of `like`. */
   restarts?: boolean;
 }
@@ -41,7 +43,7 @@ function nearest(
 /** A text, which may be a title. */
 export function modelForText(place: Neighbourhood, text: string, isTitle: boolean): Model | null {
   return (
-    modelBesideTab(place, text) ??
+    modelWithTabs(place, text) ??
     modelBelowTitle(place, text) ??
     (isTitle ? modelForTitle(place) : null) ??
     modelBetweenLines(place, text)
@@ -87,16 +89,28 @@ function modelBelowTitle(place: Neighbourhood, text: string): Model | null {
   return peer("text") ?? (isHeading(above) ? peer("text", isHeading) : null);
 }
 
-/** Beside a line with a tab, as in a price list or a CV, another one has its tab stops. */
-function modelBesideTab({ look, blocks, kinds, index }: Neighbourhood, text: string): Model | null {
-  const isTabbed = (line: string) => /\S\t/.test(line) && !typedNumberIn(line)?.gap.includes("\t");
-  if (!isTabbed(text)) return null;
-  const at = [index - 1, index].find((each) => {
-    const block = blocks[each];
-    if (block?.name !== "w:p" || look.itemOf(block)) return false;
-    return !/^(?:title|heading)/.test(kinds[each]!) && isTabbed(plainTextOf(block));
+/**
+ * A line with tabs, as in a price list or a CV, has the tab stops of one beside it, or of the nearest with as many. It
+ * also has the tabs with which that one begins.
+ */
+function modelWithTabs(place: Neighbourhood, text: string): Model | null {
+  const { look, kinds, index } = place;
+  const count = tabsIn(text);
+  if (count === 0) return null;
+  const isBeside = (at: number) => at === index - 1 || at === index;
+  const model = nearest(place, (at, block) => {
+    if (look.itemOf(block) || /^(?:title|heading)/.test(kinds[at]!)) return false;
+    const own = tabsIn(plainTextOf(block));
+    return own > 0 && (isBeside(at) || own === count);
   });
-  return at === undefined ? null : { like: blocks[at]! };
+  return model && { ...model, indent: /^\t*/.exec(plainTextOf(model.like))![0] };
+}
+
+/** How many tabs are between the words of a line, but for the one behind its number. */
+function tabsIn(line: string): number {
+  const { indent = "", written = "", gap = "" } = typedNumberIn(line) ?? {};
+  const words = gap.includes("\t") ? line.slice(indent.length + written.length) : line;
+  return words.trim().split(/\t+/).length - 1;
 }
 
 /** A line between two others, as in an address, looks like them. */

@@ -118,7 +118,7 @@ function runsFor(
   if (model === "new list") return withOpening(written, marker.length, "");
   const opening = number ? lengthOf(number) : typedBulletIn(textOf(block)).length;
   const isReplaced = model.number !== undefined && block.list?.kind !== "bullet";
-  const runs = withOpening(written, isReplaced ? opening : 0, model.number ?? "");
+  const runs = withOpening(written, isReplaced ? opening : 0, model.number ?? model.indent ?? "");
   return (block.style || block.isTitle) && hasTitlesInCapitals(place, model.like)
     ? runs.map((run) => ({ ...run, text: run.text.toUpperCase() }))
     : runs;
