@@ -359,6 +359,26 @@ test("a paragraph is copied and reported as one line, and a whole form with what
   await expect.poll(copied).toMatch(/^Section 1\n.+Okafor.+Section 3\n/s);
 });
 
+test("the cells of a table are copied apart, also where they stand as close as words do", async () => {
+  const rows = [
+    ["N-600", "390.41", "8 weeks"],
+    ["N-900", "540.00", "9 weeks"],
+    ["N-1200", "679.74", "10 weeks"],
+  ];
+  const cells = rows.flatMap((row, y) =>
+    row.map((text, x) => ({ text, x: [72, 160, 193][x]!, y: 100 + 14 * y })),
+  );
+  const viewer = await view(await samplePdf([cells]));
+  const { page } = viewer;
+  await page.context().grantPermissions(["clipboard-read"]);
+  await viewer.pdfPage(1).getByText("N-900").click();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+c");
+  await expect
+    .poll(() => viewer.run(() => navigator.clipboard.readText()))
+    .toBe(rows.map((row) => row.join("\t")).join("\n"));
+});
+
 test.each([
   ["past the end of a line", 1],
   ["backwards past its start", -1],
