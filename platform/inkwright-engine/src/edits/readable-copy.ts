@@ -22,6 +22,7 @@ import type { PackageState } from "../package/package.ts";
 import { relationshipById } from "../package/relationships.ts";
 import { declarations } from "../xml/namespaces.ts";
 import { child, childrenNamed, element, elementsOf, type XmlElement } from "../xml/tree.ts";
+import { clauseReferencesIn } from "./clause-references.ts";
 import { withChangesAccepted } from "./decisions.ts";
 import type { Editing } from "./editing.ts";
 import { withClosingParagraph } from "./joins.ts";
@@ -114,6 +115,8 @@ function copyOf(
     ? mustLocate(document, destination.paragraph.key).ancestors.filter(isTable).length
     : 0;
   const look = lookOf(excerpt.state);
+  const read = element("w:body", undefined, withChangesAccepted(excerpt.blocks));
+  const clauseReferences = clauseReferencesIn(read, editing);
 
   const styled = (type: StyleType, name: string, owner: XmlElement | undefined) => {
     const id = shared.styles.idFor(type, propertyValue(owner, name));
@@ -177,11 +180,11 @@ function copyOf(
         const address = "address" in link ? link.address : addressOf(link);
         links.set(link, WEB_ADDRESS.test(address) ? references.linkTo(address) : undefined);
       }
-      const around = link && links.get(link);
+      const around = [link && links.get(link), clauseReferences.fields.get(piece.element)];
       return elementsFor(piece).map((each) => ({
         element: each,
         run: isFormula(piece) ? null : shown,
-        wrappers: around ? [around] : [],
+        wrappers: around.filter((each) => each !== undefined),
         type,
         text,
       }));
@@ -207,7 +210,7 @@ function copyOf(
       all.length > 0 ? [element("w:pPr", undefined, all)] : [],
     );
     return [
-      withLeaves(shell, content.leaves, editing),
+      withLeaves(shell, [...clauseReferences.bookmarksIn(block), ...content.leaves], editing),
       ...content.boxes.flatMap(blocksOf).flatMap(copiesOf),
     ];
   }
@@ -243,7 +246,6 @@ function copyOf(
         ];
   }
 
-  const read = element("w:body", undefined, withChangesAccepted(excerpt.blocks));
   const blocks = blocksOf(read).flatMap(copiesOf);
   return { state: references.state, blocks };
 }

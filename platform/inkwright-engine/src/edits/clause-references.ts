@@ -1,0 +1,59 @@
+// References to the numbers of clauses that go into another document together with them. The clauses may get other
+// numbers there, so the references go on following them.
+import { paragraphsOf } from "../model/blocks.ts";
+import { computedFieldsIn } from "../model/computed-fields.ts";
+import type { Leaf } from "../model/pieces.ts";
+import { piecesOf } from "../model/pieces.ts";
+import { element, type XmlElement } from "../xml/tree.ts";
+import type { Editing } from "./editing.ts";
+
+/** What the references of a copy need there. */
+export interface ClauseReferences {
+  /** The new fields around the texts of references, by the elements that show them. */
+  readonly fields: ReadonlyMap<XmlElement, XmlElement>;
+  /** The bookmarks that begin a paragraph to which they lead. */
+  readonly bookmarksIn: (paragraph: XmlElement) => readonly Leaf[];
+}
+
+/** The switches that make a reference state a number. */
+const NUMBERS = ["n", "r", "w"];
+
+/** Finds the references between blocks. Names and codes are new, so nothing hidden comes along. */
+export function clauseReferencesIn(parent: XmlElement, editing: Editing): ClauseReferences {
+  const paragraphs = paragraphsOf(parent);
+  const clauses = new Map<string, XmlElement>();
+  for (const paragraph of paragraphs) {
+    for (const { element: each } of piecesOf(paragraph)) {
+      const name = each.name === "w:bookmarkStart" && each.attributes["w:name"]?.toLowerCase();
+      if (name && !clauses.has(name)) clauses.set(name, paragraph);
+    }
+  }
+  const fields = new Map<XmlElement, XmlElement>();
+  const ids = new Map<XmlElement, string>();
+  for (const { instruction, isOpen, result } of paragraphs.flatMap(computedFieldsIn)) {
+    const { keyword, target = "", switches } = instruction;
+    const clause = clauses.get(target.toLowerCase());
+    const scope = NUMBERS.find((each) => switches.has(each));
+    if (keyword !== "ref" || !isOpen || !clause || !scope) continue;
+    const id = ids.get(clause) ?? editing.newId();
+    ids.set(clause, id);
+    const field = element("w:fldSimple", { "w:instr": ` REF ${nameOf(id)} \\${scope} \\h ` });
+    for (const piece of result) fields.set(piece.element, field);
+  }
+  return {
+    fields,
+    bookmarksIn(paragraph) {
+      const id = ids.get(paragraph);
+      if (!id) return [];
+      const start = element("w:bookmarkStart", { "w:id": id, "w:name": nameOf(id) });
+      return [start, element("w:bookmarkEnd", { "w:id": id })].map((each) => {
+        return { element: each, run: null, wrappers: [], type: null, text: "" };
+      });
+    },
+  };
+}
+
+/** The names of bookmarks that begin so are hidden in word processors. */
+function nameOf(id: string): string {
+  return `_Ref${id}`;
+}
