@@ -236,6 +236,19 @@ test("of several versions of a document that say the same, one is quoted", () =>
   expect(quotes.map(({ text }) => text)).toEqual(["The fee is 5 euros."]);
 });
 
+test("an answer tells when documents that it doesn't quote say the same", () => {
+  const answerFrom = (paths: readonly string[]) => {
+    const lines = paths.map(
+      (path) => `${path}#page=1&block=b1\tThe salmon could not reach the upper river.`,
+    );
+    return converse(["Which essays mention the salmon?"], ALL_TOOLS, () =>
+      [`${lines.length} passages found.`, ...lines].join("\n"),
+    ).answer;
+  };
+  expect(answerFrom(["essays/anna.docx", "essays/ben.docx"])).toContain("Other documents have");
+  expect(answerFrom(["essays/anna.docx"])).not.toContain("Other documents have");
+});
+
 test.each([
   ["The folder of this task is gone: nothing is at /x.", "The folder of this task is gone"],
   ["No passages found in 0 documents.", "I found no documents"],

@@ -106,8 +106,13 @@ function quotePassages(turn: Turn): AnswerPart[] {
     // Quotes from the same page need it once.
     return [...new Map(cut.map((quote) => [quote.target.split("&")[0], readFrom(quote)])).values()];
   }
-  if (answers.length > 0) return say(wording.quotesAnswer(wording.FOUND, answers, isFirst));
-  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, isFirst);
+  if (answers.length > 0) {
+    const quoted = new Set(answers.map(({ target }) => placeOf(target).path));
+    const others = quotesFor(turn, subject, { headings: false, except: quoted });
+    const isElsewhere = others.some(({ isAnswer }) => isAnswer);
+    return say(wording.quotesAnswer(wording.FOUND, answers, { isFirst, isElsewhere }));
+  }
+  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, { isFirst });
   const left = wording.notSearched(results);
   return say(turn.said.includes(left) ? answer : answer + left);
 }
@@ -128,7 +133,7 @@ function furtherSearches({ tools }: Turn, subject: Subject, best: Quote | undefi
 function quotesFor(
   { uses, request, said }: Turn,
   subject: Subject,
-  { headings }: { headings: boolean },
+  { headings, except }: { headings: boolean; except?: ReadonlySet<string> },
 ): Quote[] {
   const found = uses.filter(isSearch).flatMap(({ result }) => passagesIn(result));
   const read = uses
@@ -141,7 +146,9 @@ function quotesFor(
     if (said.includes(wording.quoted(text))) return subject.repeatWorth;
     return placeOf(target).path === request.onScreen ? 1.2 : 1;
   };
-  const candidates = inScope([...passages.values()], request);
+  const candidates = inScope([...passages.values()], request).filter(
+    ({ target }) => !except?.has(placeOf(target).path),
+  );
   return bestQuotes(candidates, subject, { limit: MOST_QUOTES, interest }).map((quote) => {
     const { rest, ...whole } = quote;
     const isLast = passages.get(quote.target)?.text.endsWith(quote.text);
@@ -171,7 +178,7 @@ function quoteKeySentences(turn: Turn): AnswerPart[] {
   if (reading) {
     const sentences = keySentences(passagesIn(reading.result), MOST_KEY_SENTENCES);
     if (sentences.length === 0) return say(wording.nothingToQuote(reading.result));
-    const answer = wording.quotesAnswer(wording.NO_SUMMARY, sentences, said === "");
+    const answer = wording.quotesAnswer(wording.NO_SUMMARY, sentences, { isFirst: said === "" });
     return say(answer + wording.notSearched([reading.result]));
   }
   const listing = uses.find(({ name }) => name === FIND);
