@@ -103,6 +103,16 @@ test("a path that is too long for its tab keeps the file's name in view", async 
   await expect.element(page.getByRole("menuitemradio", { name: "Letter.docx" })).toBeChecked();
 });
 
+test("the menu of all tabs has room for long names, which may differ only at their end", async () => {
+  await page.viewport(1440, 900);
+  const { update } = await showStrip();
+  const label = "Letters/Letter to the parents of Amelia Ashdown.docx";
+  await update("t0", [{ id: "t0", label }, TABS[1]!]);
+  await page.getByRole("button", { name: /^Show all tabs/ }).click();
+  const text = page.getByRole("menuitemradio", { name: label }).getByText(label).element();
+  expect(text.scrollWidth).toBeLessThanOrEqual(text.clientWidth);
+});
+
 test("a tab that is wider than the strip keeps its close button in view", async () => {
   const { update } = await showStrip();
   await update("long", [{ id: "long", label: "Rental agreement.docx" }], true, 130);

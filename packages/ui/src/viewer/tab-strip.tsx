@@ -190,7 +190,8 @@ function AllTabsMenu({ tabs, activeTabId, hiddenCount, boundary, ...props }: All
       placement="bottom start"
       boundaryElement={boundary?.parentElement}
       boundaryAxis="horizontal"
-      contentClassName="max-w-72"
+      // At most as wide as the canvas, so that names which begin alike can be told apart.
+      contentClassName="max-w-[max(18rem,35vw)]"
       selectionMode="single"
       selectedKeys={[activeTabId]}
       disallowEmptySelection
