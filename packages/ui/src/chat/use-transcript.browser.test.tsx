@@ -3,7 +3,12 @@ import type { ChatMessage } from "@kyr/desktop-protocol/records.ts";
 import { StrictMode } from "react";
 import { expect, test, vi } from "vitest";
 import { renderHook } from "vitest-browser-react";
-import { reconcileChatMessages, useSeededTranscript, useTranscript } from "./use-transcript.ts";
+import {
+  reconcileChatMessages,
+  Transcript,
+  useSeededTranscript,
+  useTranscript,
+} from "./use-transcript.ts";
 
 function message(id: string, createdAt: number, text = id): ChatMessage {
   return { id, role: "assistant", parts: [{ kind: "text", text }], createdAt };
@@ -90,6 +95,30 @@ test("keeps only what is reported of the followed job", async () => {
   await rerender(undefined);
   await act(() => before.append("one", message("b", 2)));
   expect(result.current.messages).toEqual([]);
+});
+
+test("an agent's quick steps are announced together, and what it says at once", () => {
+  vi.useFakeTimers();
+  try {
+    const transcript = new Transcript("one");
+    const listener = vi.fn();
+    transcript.subscribe(listener);
+    const { append, update } = transcript.read();
+    const step = { kind: "tool-call", toolCallId: "1", toolName: "edit", args: {} } as const;
+    for (let count = 0; count < 100; count++) {
+      append("one", { ...message(`${count}`, 1), parts: [{ ...step, status: "running" }] });
+      update("one", `${count}`, [{ ...step, status: "ok" }]);
+    }
+    expect(listener).toHaveBeenCalledTimes(1);
+    vi.advanceTimersByTime(1000);
+    expect(listener).toHaveBeenCalledTimes(2);
+    update("one", "99", [{ ...step, status: "error" }]);
+    append("one", message("Done.", 2));
+    expect(listener).toHaveBeenCalledTimes(4);
+    expect(transcript.read().messages).toHaveLength(101);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("fetches the list of the job and follows its events", async () => {

@@ -110,6 +110,9 @@ function withTimes(messages: readonly ChatMessage[]) {
 
 const NO_MESSAGES: readonly ChatMessage[] = [];
 
+/** An agent may take many steps a second, and drawing each would leave no time for the person's clicks. */
+const STEP_PAUSE_MS = 50;
+
 /** The state behind the hooks. A page that keeps its transcript outside React holds one itself. */
 export class Transcript {
   /** The job whose changes count. */
@@ -118,6 +121,8 @@ export class Transcript {
   #given: string | undefined;
   #store: TranscriptStore;
   readonly #listeners = new HandlerSet<[]>();
+  /** Runs for a moment after each step that was announced. */
+  #stepPause: { hasNews: boolean } | undefined;
 
   constructor(agentId: string | undefined) {
     this.#followed = agentId;
@@ -125,16 +130,22 @@ export class Transcript {
     this.#store = {
       messages: NO_MESSAGES,
       append: (forAgent, message) =>
-        this.#change(forAgent, (messages) =>
-          messages.some(({ id }) => id === message.id) ? messages : [...messages, message],
+        this.#change(
+          forAgent,
+          (messages) =>
+            messages.some(({ id }) => id === message.id) ? messages : [...messages, message],
+          message.parts,
         ),
       update: (forAgent, messageId, parts) =>
-        this.#change(forAgent, (messages) =>
-          messages.some(({ id }) => id === messageId)
-            ? messages.map((message) =>
-                message.id === messageId ? { ...message, parts } : message,
-              )
-            : messages,
+        this.#change(
+          forAgent,
+          (messages) =>
+            messages.some(({ id }) => id === messageId)
+              ? messages.map((message) =>
+                  message.id === messageId ? { ...message, parts } : message,
+                )
+              : messages,
+          parts,
         ),
       reconcile: (forAgent, fetched) =>
         this.#change(forAgent, (messages) => reconcileChatMessages(fetched, messages)),
@@ -165,8 +176,11 @@ export class Transcript {
   #change(
     forAgent: string,
     next: (messages: readonly ChatMessage[]) => readonly ChatMessage[],
+    changedParts?: readonly ChatPart[],
   ): void {
-    if (forAgent === this.#followed && this.#show(next(this.#store.messages))) this.#emit();
+    if (forAgent !== this.#followed || !this.#show(next(this.#store.messages))) return;
+    if (changedParts?.at(-1)?.kind === "tool-call") this.#emitStep();
+    else this.#emit();
   }
 
   /** Returns whether the list changed. */
@@ -178,5 +192,20 @@ export class Transcript {
 
   #emit(): void {
     this.#listeners.call();
+  }
+
+  /** Announces a step at once, and those that follow within the pause together at its end. */
+  #emitStep(): void {
+    if (this.#stepPause) {
+      this.#stepPause.hasNews = true;
+      return;
+    }
+    const pause = { hasNews: false };
+    this.#stepPause = pause;
+    setTimeout(() => {
+      this.#stepPause = undefined;
+      if (pause.hasNews) this.#emitStep();
+    }, STEP_PAUSE_MS);
+    this.#emit();
   }
 }
