@@ -176,6 +176,27 @@ test("by key alone a task is deleted and brought back, and the settings are open
   await expect.element(button("Open a folder")).toHaveFocus();
 });
 
+test("whoever starts a task by key goes on writing in its chat", async () => {
+  const created = Promise.withResolvers<AgentDescriptor>();
+  await openWindow([], {
+    chooseWorkspaceRoot: () => "/case",
+    deskListing: () => listingOf("a.pdf"),
+    createAgent: () => created.promise,
+  });
+  const press = async (name: string) => {
+    (page.getByRole("button", { name }).element() as HTMLElement).focus();
+    await userEvent.keyboard("{Enter}");
+  };
+  await press("Collapse sidebar");
+  await press("Open a folder");
+  await expect.element(page.getByRole("textbox", { name: /^What do you need/ })).toHaveFocus();
+  await userEvent.keyboard("Go{Enter}");
+  await expect.element(page.getByText("Starting the task…")).toBeInTheDocument();
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
+  created.resolve(job("a"));
+  await expect.element(chatPane.getByRole("textbox")).toHaveFocus();
+});
+
 test("notices of the start and of the main process become toasts", async () => {
   stopTimers();
   const desktop = await openWindow([], {

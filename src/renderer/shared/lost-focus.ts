@@ -3,12 +3,15 @@ const REMEMBERED_PLACES = 20;
 
 /**
  * Gives the focus a place when the element that had it disappears: where it was last, if that is still there, or else
- * in the main area. Otherwise whoever uses no mouse would have to start from the top of the window. Returns the function
- * that stops it.
+ * in the main area. What disappears from the main area, such as a screen that gives way to another, leaves the focus
+ * there. Otherwise whoever uses no mouse would have to start from the top of the window. Returns the function that
+ * stops it.
  */
 export function followLostFocus(): () => void {
   /** The elements that had the focus, the last one at the end. */
   let places: HTMLElement[] = [];
+  /** The part of the window in which the focus was last. */
+  let area: Element = document.body;
   let frame: number | undefined;
 
   function noteFocus({ target }: FocusEvent): void {
@@ -19,6 +22,7 @@ export function followLostFocus(): () => void {
     latest.push(target);
     const earlier = places.filter((place) => !latest.includes(place));
     places = [...earlier, ...latest].slice(-REMEMBERED_PLACES);
+    area = target.closest("main") ?? document.body;
   }
 
   /** Whoever removes an element may move its focus by the next frame, as dialogs do. */
@@ -41,7 +45,8 @@ export function followLostFocus(): () => void {
 
   function restore(): void {
     const controls = document.querySelectorAll<HTMLElement>("main :is(textarea, button)");
-    for (const place of [...places.toReversed(), ...controls]) {
+    const inArea = places.filter((place) => area.contains(place)).toReversed();
+    for (const place of [...inArea, ...controls]) {
       place.focus({ preventScroll: true });
       if (document.activeElement === place) return;
     }
