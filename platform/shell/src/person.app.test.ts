@@ -132,10 +132,10 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
   });
   expect(isLeftToInputMethod).toBe(true);
   await page.keyboard.press("Enter");
-  await page.getByRole("option", { name: "Reports" }).waitFor();
+  await page.getByRole("option", { name: "Reports", description: "Folder" }).waitFor();
   await page.keyboard.type("rep");
   await page.keyboard.press("Enter");
-  await page.getByRole("option", { name: "March.pdf" }).waitFor();
+  await page.getByRole("option", { name: "March.pdf", description: "" }).waitFor();
   await page.keyboard.type("mar");
   await page.keyboard.press("Enter");
   expect(await file).toEqual({ cancelled: false, paths: [join(folder, "Reports", "March.pdf")] });
@@ -150,10 +150,12 @@ test("a picker finds a file, and creates and chooses a folder", async () => {
   expect(await page.locator(":focus").getAttribute("role")).toBe("listbox");
   await page.getByRole("button", { name: "New Folder" }).click();
   await page.getByRole("textbox", { name: "Name of the new folder" }).fill("Letters");
+  expect.soft(await accessibilityViolations(page.mainFrame())).toEqual([]);
   await page.keyboard.press("Enter");
   await page.getByRole("option", { name: "Letters", selected: true }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("This folder is empty").waitFor();
+  expect.soft(await accessibilityViolations(page.mainFrame())).toEqual([]);
   await page.keyboard.press("Enter");
   expect(await created).toEqual({ cancelled: false, paths: [join(folder, "Letters")] });
 });
@@ -484,7 +486,12 @@ test("the Tab key leads from the page to the menu, and from there back", async (
   const text = page.frameLocator("iframe").first().locator("#text");
   await text.click();
   await page.keyboard.press("Tab");
-  await page.locator("[role=menuitem]:focus").waitFor();
+  const menu = page.locator("[role=menuitem][aria-haspopup]:focus");
+  await menu.waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("[role=menu] [role=menuitem]:focus").waitFor();
+  await page.keyboard.press("Escape");
+  await menu.waitFor();
   const isBack = async () => {
     await page.keyboard.press("Tab");
     return text.evaluate((element) => document.hasFocus() && element.matches(":focus"));

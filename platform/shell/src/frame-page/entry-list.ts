@@ -36,11 +36,11 @@ interface EntryList {
  */
 export function createEntryList({ element, isDimmed, ...on }: EntryListOptions): EntryList {
   const TYPING_PAUSE_MS = 1000;
-  const list = element("div", {
-    className: "entries",
-    role: "listbox",
-    "aria-label": "Files and folders",
-  });
+  const EMPTY = "This folder is empty";
+  const list = element("div", { role: "listbox", "aria-label": "Files and folders" });
+  const empty = element("p", { className: "empty" }, EMPTY);
+  // Only options may stand in the list itself.
+  const box = element("div", { className: "entries" }, list, empty);
   let selected: ListedEntry | undefined;
   let selectedOption: HTMLElement | undefined;
   let typed = "";
@@ -66,6 +66,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
         className: entry.isFolder ? "folder" : "file",
         disabled: !entry.isFolder && isDimmed(entry.name),
         "aria-selected": "false",
+        "aria-description": entry.isFolder ? "Folder" : "",
         tabIndex: -1,
         onclick: select,
         onfocus: select,
@@ -110,15 +111,16 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
   };
 
   return {
-    element: list,
+    element: box,
     show(entries, selectedPath) {
       selected = undefined;
       selectedOption = undefined;
       typed = "";
       const drawn = entries.map(draw);
       list.replaceChildren(...drawn);
-      if (drawn.length === 0)
-        list.append(element("p", { className: "empty" }, "This folder is empty"));
+      box.replaceChildren(list, empty);
+      empty.hidden = drawn.length > 0;
+      list.ariaDescription = empty.hidden ? "" : EMPTY;
       list.tabIndex = 0;
       list.focus();
       drawn[entries.findIndex(({ path }) => path === selectedPath)]?.focus();
@@ -130,7 +132,6 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
         "aria-label": "Name of the new folder",
       });
       name.onkeydown = (event) => {
-        event.stopPropagation();
         if (event.isComposing) return;
         if (event.key === "Escape") {
           name.remove();
@@ -139,7 +140,7 @@ export function createEntryList({ element, isDimmed, ...on }: EntryListOptions):
         else return;
         event.preventDefault();
       };
-      list.prepend(name);
+      box.prepend(name);
       name.select();
     },
   };

@@ -35,6 +35,8 @@ export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOption
     if (!open) return;
     const { button, list } = open;
     open = undefined;
+    // Someone who tabbed into the menu bar is still there.
+    if (list.contains(document.activeElement)) button.focus();
     list.hidePopover();
     button.setAttribute("aria-expanded", "false");
   }

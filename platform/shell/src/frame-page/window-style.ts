@@ -95,7 +95,7 @@ dialog :focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
 .picker nav button:hover, .picker .entries button:hover { background: var(--hover); }
 .picker .entries button { content-visibility: auto; contain-intrinsic-block-size: auto 28px; }
 .picker .entries { flex: 1; padding: 6px; overflow: auto; }
-.picker .entries:focus-visible { outline-offset: -2px; }
+.picker [role=listbox]:focus-visible { outline-offset: -2px; }
 .picker .entries input { width: 100%; margin-bottom: 4px; }
 .picker .entries button[aria-selected=true] { background: var(--accent); color: #fff; }
 .picker .entries button::before {
