@@ -1,3 +1,4 @@
+import axe from "axe-core";
 import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, page } from "vitest/browser";
@@ -418,6 +419,23 @@ test("a commented passage is marked as one, and leads to its card", async () => 
   await expect.poll(() => passage()?.textContent).toBe("price");
   const card = () => root.getElementById(passage()!.getAttribute("aria-details")!);
   await expect.poll(() => card()?.ariaLabel).toBe("Comment by Ann: Too high?");
+});
+
+test("every author's words can be read where a comment or a change is marked", async () => {
+  const authors = ["Ann", "Bob", "Cem", "Dora", "Eve", "Finn", "Gus", "Hana"];
+  const written = authors.map((author, id) =>
+    paragraph(commented(inserted(`By ${author}`, { id: 100 + id, author }), id)),
+  );
+  const comments = authors.map((_, id) => comment("Why?", ann(id))).join("");
+  const { root, paragraphs, select } = await mountEditor(docxOf(written, { comments }));
+  for (const at of authors.keys()) {
+    select([at, 1]);
+    await expect
+      .poll(() => paragraphs()[at]!.querySelector(".active, .active-change"))
+      .toBeTruthy();
+    const { violations } = await axe.run(root.host, { runOnly: ["color-contrast"] });
+    expect(violations.flatMap(({ nodes }) => nodes.map(({ html }) => html))).toEqual([]);
+  }
 });
 
 test("Tab leads through the text, and works in it once somebody does", async () => {

@@ -3,16 +3,16 @@ import { revisionsOf } from "../../model/revisions.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached } from "../../xml/tree.ts";
 
-/** Dark enough to read as text on white, and easy to tell apart. */
+/** Dark enough to read as text where a comment or change is marked, and easy to tell apart. */
 const COLORS = [
-  "#c2352b",
-  "#1f62c9",
-  "#1b7f46",
+  "#ba3229",
+  "#1e61c6",
+  "#18733f",
   "#8a3fc0",
-  "#b35a00",
-  "#0b7c8c",
-  "#bd2f7c",
-  "#6b6b12",
+  "#9e4f00",
+  "#096f7d",
+  "#b42c76",
+  "#686811",
 ];
 
 /** The colour of each author of a document. The object is replaced when a colour changes. */
