@@ -52,6 +52,10 @@ test("by keys alone a person asks, follows a citation, fills in a form, comments
   await tabTo(person.citation("lease.pdf · p.1 — supported"));
   await keyboard.press("Enter");
   await person.app.page.getByText("Citation 1 of 1").waitFor();
+  // Screen readers go on reading where the focus is.
+  await viewer
+    .locator("span:not([role]):focus", { hasText: /^The deposit is paid back/ })
+    .waitFor();
 
   await tabTo(viewer.getByRole("textbox", { name: "surname" }));
   await keyboard.type("Berg");
@@ -74,7 +78,11 @@ test("by keys alone a person asks, follows a citation, fills in a form, comments
   await keyboard.press("Control+Shift+ArrowRight");
   await keyboard.press("Control+/");
   await editor.getByRole("dialog", { name: "Command palette" }).waitFor();
-  await keyboard.type("Add Comment\n");
+  await keyboard.type("Add Comment");
+  const palette = editor.getByRole("textbox", { name: "Search actions" });
+  const first = () => palette.evaluate((box) => box.ariaActiveDescendantElement?.textContent);
+  await expect.poll(first).toBe("Add Comment");
+  await keyboard.press("Enter");
   await editor.getByRole("textbox", { name: "Comment" }).waitFor();
   await keyboard.type("Too long\n");
   await editor.getByRole("article", { name: /^Comment by .*: Too long$/ }).waitFor();

@@ -81,6 +81,8 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
     // biome-ignore lint/a11y/noStaticElementInteractions: the key is pressed on the elements in it
     <div
       id={CANVAS_PANE_ID}
+      role="group"
+      aria-label="Documents"
       tabIndex={-1}
       onKeyDown={(event) => {
         if (event.key === "Escape" && event.target === event.currentTarget) leaveToTab();

@@ -70,6 +70,8 @@ function JobWindow({ messages, onDropDocuments, ...given }: JobWindowProps) {
       <TurnAnnouncement messages={messages} busy={busy} />
       <div
         {...KEYBOARD_SCROLLABLE}
+        role="group"
+        aria-label="Conversation"
         ref={areaRef}
         data-testid="chat-scroll"
         onScroll={handleScroll}

@@ -63,7 +63,7 @@ function movedInto(scroller: Element, { clientX, clientY }: Spot): Spot {
 }
 
 /** All pieces of text have a direction. Those beside a field, a link or a comment have lost their role. */
-const PIECE = ".textLayer span[dir]";
+export const PIECE = ".textLayer span[dir]";
 
 function pieceAt({ clientX, clientY }: Spot): Element | null | undefined {
   return document.elementFromPoint(clientX, clientY)?.closest(PIECE);

@@ -9,6 +9,7 @@ import { element } from "./element.ts";
 import { selectTextByMouse } from "./mouse-selection.ts";
 import { Overlays } from "./overlays.ts";
 import { Pages } from "./pages.ts";
+import { focusPassages } from "./passage-focus.ts";
 import { pdfOpener } from "./pdfjs.ts";
 import { PlaceKeeper } from "./place.ts";
 import { SearchBar } from "./search.ts";
@@ -117,6 +118,7 @@ function createParts(open: OpenPdf, bytes: Uint8Array, emit: ViewOptions["emit"]
 function viewOf({ pages, state, place, edits, tools, scriptOperations }: Parts): View {
   const pageCount = pages.document.numPages;
   const overlays = new Overlays(pages);
+  const focusPassage = focusPassages(pages, place);
   const assertPage = (pageIndex: number) => {
     if (Number.isInteger(pageIndex) && pageIndex >= 0 && pageIndex < pageCount) return;
     throw new Error(`The page index ${pageIndex} lies outside the document's ${pageCount} pages.`);
@@ -135,6 +137,7 @@ function viewOf({ pages, state, place, edits, tools, scriptOperations }: Parts):
     jumpToRect(pageIndex, rect) {
       assertPage(pageIndex);
       place.goTo({ pageIndex, rect });
+      focusPassage();
     },
     setOverlay: (item) => overlays.set(item),
     removeOverlay: (id) => overlays.remove(id),

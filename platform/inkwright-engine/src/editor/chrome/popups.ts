@@ -109,6 +109,8 @@ export class Popups {
       const others = items.filter((item) => !isMeant(item)).flatMap(choicesOf);
       const shown = [...found, ...others.filter(isMeant)];
       list.replaceChildren(...shown.map((item) => this.#entry(item, anchor, close)));
+      // Tells screen readers what Enter would run.
+      input.ariaActiveDescendantElement = list.querySelector("button");
     };
     input.addEventListener("input", narrow);
     popup.addEventListener("keydown", (event) => {
