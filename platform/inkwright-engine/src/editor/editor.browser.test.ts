@@ -438,6 +438,24 @@ test("every author's words can be read where a comment or a change is marked", a
   }
 });
 
+test("Tab leads on from what a search or a citation has shown, and types nothing there", async () => {
+  const { editor, document, root, select } = await mountEditor(PLAIN);
+  const leadsOn = async () => {
+    await press("{Shift+Tab}");
+    expect(root.activeElement?.closest('[role="toolbar"]')).toBeTruthy();
+  };
+  select([0, 3]);
+  await press("x{Control+f}");
+  await page.getByRole("textbox", { name: "Find in document" }).fill("two");
+  await press("{Escape}");
+  await leadsOn();
+  const place = { pointer: `${BODY}/2`, range: { begin: 0, end: 3 } };
+  await editor.navigateTo(await createDocumentLocation(await document.saveDocument(), place));
+  editor.focus();
+  await leadsOn();
+  expect((await textsOf(document))[0]).toBe("onex two");
+});
+
 test("Tab leads through the text, and works in it once somebody does", async () => {
   const { document, root, paragraphs } = await mountEditor(PLAIN);
   const tool = () => root.activeElement?.closest('[role="toolbar"]');

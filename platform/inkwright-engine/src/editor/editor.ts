@@ -39,7 +39,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     const place = shownPlace?.();
     shownPlace = undefined;
     // The browser has scrolled to where the caret was.
-    if (place) session.select(place, true);
+    if (place) session.arriveAt(place);
   });
   let { mode } = session;
   session.subscribe(({ previous }) => {

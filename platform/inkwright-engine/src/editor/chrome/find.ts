@@ -129,10 +129,8 @@ export class FindBar {
     const { index, isSelected } = this.#current(matches);
     const match = matches.at((index + (steps > 0 && !isSelected ? 0 : steps)) % matches.length);
     if (!match) return;
-    this.#session.select({
-      anchor: { key: match.key, offset: match.begin },
-      head: { key: match.key, offset: match.end },
-    });
+    const [anchor, head] = [match.begin, match.end].map((offset) => ({ key: match.key, offset }));
+    this.#session.arriveAt({ anchor: anchor!, head: head! });
     reveal(match);
   }
 

@@ -47,6 +47,8 @@ export interface SessionChange {
   readonly reveals?: boolean;
   /** What is scrolled into view instead, because it may be far away. */
   readonly elsewhere?: Point | undefined;
+  /** Whether a search or a citation has led the person to the selection. */
+  readonly isArrival?: boolean;
 }
 
 /** A step to undo or redo: what the person did, or what the agent did for them. */
@@ -217,6 +219,12 @@ export class Session {
       this.#burst = this.#pendingFormat = undefined;
     } else if (!reveals) return;
     this.#emit({ reveals });
+  }
+
+  /** Selects what a search or a citation leads to. */
+  arriveAt(selection: Selection): void {
+    this.select(selection, true);
+    this.#emit({ isArrival: true });
   }
 
   /** Selects what may be far from the text on the screen, and shows its head. */

@@ -16,6 +16,9 @@ export class TabPassage {
   constructor(session: Session) {
     this.#session = session;
     this.#arrival = this.#selection;
+    session.subscribe(({ isArrival }) => {
+      if (isArrival) this.#arrive();
+    });
   }
 
   get #selection(): string {
