@@ -78,10 +78,8 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
   const isUnderDialog = useIsCoveredByDialog();
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the key is pressed on the elements in it
-    <div
+    <section
       id={CANVAS_PANE_ID}
-      role="group"
       aria-label="Documents"
       tabIndex={-1}
       onKeyDown={(event) => {
@@ -104,7 +102,7 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
           onRect={setChatOverlayRect}
         />
       )}
-    </div>
+    </section>
   );
 }
 

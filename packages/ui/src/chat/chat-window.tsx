@@ -68,9 +68,8 @@ function JobWindow({ messages, onDropDocuments, ...given }: JobWindowProps) {
     >
       <h2 className="sr-only">Conversation</h2>
       <TurnAnnouncement messages={messages} busy={busy} />
-      <div
+      <section
         {...KEYBOARD_SCROLLABLE}
-        role="group"
         aria-label="Conversation"
         ref={areaRef}
         data-testid="chat-scroll"
@@ -83,7 +82,7 @@ function JobWindow({ messages, onDropDocuments, ...given }: JobWindowProps) {
           </CitationProvider>
           {busy && <WorkingIndicator spaced={sections.some(({ blocks }) => blocks.length > 0)} />}
         </div>
-      </div>
+      </section>
       <div className={`${GUTTERS} shrink-0 overflow-hidden pb-3`}>
         <div ref={composerRef} className={COLUMN}>
           <ChatComposerRegion
