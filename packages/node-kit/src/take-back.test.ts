@@ -40,6 +40,21 @@ test.each([
   ["beside a split line", "one two", "one\ntwo", "one\n2", "one\n2"],
   ["far from a split line", "a b c d e", "a b\nc d e", "a b\nc d E", "a b c d E"],
   ["words without gaps", "今日は雨です", "今日は大雨です", "明日は大雨です", "明日は雨です"],
+  ["a word that is back already", "one my two", "one two", "one my two 3", "one my two 3"],
+  [
+    "words that are back with more",
+    "1 my own 2",
+    "1 2",
+    "1 their my very own 2",
+    "1 their my very own 2",
+  ],
+  [
+    "an item that is back already",
+    "- 1\n- my\n- 3",
+    "- 1\n- 3",
+    "- 1\n- my\n- 4",
+    "- 1\n- my\n- 4",
+  ],
   [
     "a rewritten sentence with a common word",
     "pay rent",

@@ -22,6 +22,8 @@ const OPENING = /^[ \t]*(?:[-*+>]|#{1,6}|\d+[.)])[ \t]+/;
 /** Single gaps, and words. */
 const WORDS = new RegExp(`\\s|[${UNSPACED}]|[^\\s${UNSPACED}]+`, "gu");
 
+const HAS_LETTER = /[\p{L}\p{N}]/u;
+
 const NEEDS_GAP = new RegExp(`[^\\s${UNSPACED}]`, "u");
 
 /** The changes from one text to another, in order. They replace whole words and lines. */
@@ -129,6 +131,7 @@ export function takenBack(
     let last = next;
     while (last < theirs.length && theirs[last]!.from <= change.to) last++;
     const others = { near: theirs.slice(next, last), moved };
+    if (isThere(change, mine, theirs.slice(Math.max(next - 1, 0), last + 1))) continue;
     for (const { from, to, insert } of changesNow(change, mine, present, others)) {
       text += present.slice(end, from) + insert;
       end = to;
@@ -136,6 +139,26 @@ export function takenBack(
   }
   text += present.slice(end);
   return text.endsWith("\n") ? text.slice(0, -1) : text;
+}
+
+/**
+ * Whether others have added the same words at the same place, maybe with more between them. So it is when their version
+ * of a file, which still had those words, has come in the place of one's own.
+ */
+function isThere({ from, to, insert }: TextChange, after: string, theirs: TextChange[]): boolean {
+  if (from < to) return false;
+  const isBeside = (each: TextChange) =>
+    !HAS_LETTER.test(after.slice(each.to, from)) && !HAS_LETTER.test(after.slice(from, each.from));
+  return theirs.some((each) => isBeside(each) && isWithin(insert, each.insert));
+}
+
+/** Whether all words of one text stand in another, in the same order. */
+function isWithin(part: string, whole: string): boolean {
+  const isWord = (piece: string) => HAS_LETTER.test(piece);
+  const words = HAS_LETTER.test(part) ? wordsOf(part).filter(isWord) : wordsOf(part);
+  let found = 0;
+  for (const word of wordsOf(whole)) if (word === words[found]) found++;
+  return found === words.length;
 }
 
 /** What others have changed around a place. */
