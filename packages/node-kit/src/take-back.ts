@@ -148,7 +148,9 @@ export function takenBack(
 function isThere({ from, to, insert }: TextChange, after: string, theirs: TextChange[]): boolean {
   if (from < to) return false;
   const isBeside = (each: TextChange) =>
-    !HAS_LETTER.test(after.slice(each.to, from)) && !HAS_LETTER.test(after.slice(from, each.from));
+    each.to <= from
+      ? !HAS_LETTER.test(after.slice(each.to, from))
+      : each.from >= from && !HAS_LETTER.test(after.slice(from, each.from));
   return theirs.some((each) => isBeside(each) && isWithin(insert, each.insert));
 }
 

@@ -80,12 +80,8 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
    */
   function placeOfWhole(start: number, end: number): number | undefined {
     for (let index = start; index < end; index++) if (!places.has(index)) return undefined;
-    let [left, right] = [start - 1, end];
-    while (left >= 0 && !places.has(left)) left--;
-    while (right < before.length && !places.has(right)) right++;
-    const from = (places.get(left) ?? -1) + 1;
-    const around = idsOf(current.slice(from, places.get(right)));
-    const at = findTogether(idsOf(before.slice(start, end)), around);
+    const [from, around] = standingAt(start, end);
+    const at = findTogether(idsOf(before.slice(start, end)), idsOf(around));
     return at === undefined ? undefined : from + at;
   }
 
@@ -111,8 +107,19 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     }
   }
 
+  /** The pieces that stand now where the old text has its pieces from `start` to `end`, and how many are before them. */
+  function standingAt(start: number, end: number): [from: number, pieces: readonly Piece[]] {
+    let [left, right] = [start - 1, end];
+    while (left >= 0 && !places.has(left)) left--;
+    while (right < before.length && !places.has(right)) right++;
+    const from = (places.get(left) ?? -1) + 1;
+    return [from, current.slice(from, places.get(right))];
+  }
+
   function insert(index: number, fresh: readonly Piece[]): void {
     const [left, right] = [places.get(index - 1), places.get(index)];
+    const isKnownPlace = left !== undefined || right !== undefined;
+    if (isKnownPlace && isWithin(fresh, standingAt(index, index)[1])) return;
     const behind = index === 0 ? 0 : left === undefined ? undefined : left + 1;
     const inFront = index === before.length ? current.length : right;
     const isBlock = isStart(before, index) && fresh.at(-1)!.endsBlock;
@@ -232,6 +239,19 @@ function withoutEnclosedMarkers(
   const isEnclosed = ([old, fresh]: Pair) =>
     ([1, -1] as const).every((step) => isOld(old, step) && !isStill(fresh, step));
   return kept.filter((pair) => !isBare(before[pair[0]]!) || !isEnclosed(pair));
+}
+
+/**
+ * Whether others have added the same words, maybe with more between them. So it is when their version of the file,
+ * which still had those words, has come in the place of one's own.
+ */
+function isWithin(pieces: readonly Token[], added: readonly Token[]): boolean {
+  const wordsOf = (tokens: readonly Token[]) =>
+    tokens.flatMap(({ text, endsBlock }) => (endsBlock ? "\n" : text.trim() === "" ? [] : text));
+  const words = wordsOf(pieces);
+  let found = 0;
+  for (const text of wordsOf(added)) if (text === words[found]) found++;
+  return words.length > 0 && found === words.length;
 }
 
 function markersIn(pieces: readonly Token[]): Set<string> {

@@ -22,7 +22,8 @@ import { docxOf, paragraph } from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { editRandomly, fingerprintOf } from "../../testing/random-edits.ts";
-import { selectedText } from "./selection.ts";
+import { deleteSelection } from "./deleting.ts";
+import { caretAt, selectedText } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
 import { typeText } from "./typing.ts";
 
@@ -172,6 +173,34 @@ test("what others have written in the file is no step of the history, but what t
   expect(await textsOf(document)).toEqual(["The rent of May is due."]);
   session.travel("redo");
   expect(await textsOf(document)).toEqual(["The rent of May is due today."]);
+});
+
+test("undo and redo don't write twice what others' version of the file has brought back", async () => {
+  const texts = ["Rent is due.", "No pets. No cats.", "Signed."];
+  const theirs = ["Rent is due today.", "No pets. No cats.", "Signed."];
+  const deletions = { word: [1, 12, 1, 16], sentence: [1, 8, 1, 17], paragraph: [1, 0, 2, 0] };
+  for (const [what, [i, from, j, to]] of Object.entries(deletions)) {
+    const session = new Session(storeOf(await open(docxOf(texts.map((each) => paragraph(each))))));
+    const paragraphs = paragraphsOf(bodyOf(session.snapshot.state));
+    const anchor = { key: paragraphs[i!]!.key, offset: from! };
+    session.select({ anchor, head: { key: paragraphs[j!]!.key, offset: to! } });
+    session.run(deleteSelection);
+    const newer = await open(docxOf(theirs.map((each) => paragraph(each))));
+    session.takeIn(storeOf(newer));
+    session.travel("undo");
+    expect(await textsOf(newer), what).toEqual(theirs);
+  }
+
+  const session = new Session(storeOf(await open(docxOf(paragraph("Rent is due.")))));
+  const { key } = paragraphsOf(bodyOf(session.snapshot.state))[0]!;
+  session.select(caretAt(key, 12));
+  session.breakParagraph();
+  session.run(typeText("By me."));
+  while (session.canTravel("undo")) session.travel("undo");
+  const newer = await open(docxOf([paragraph("Rent is due today."), paragraph("By me.")]));
+  session.takeIn(storeOf(newer));
+  while (session.canTravel("redo")) session.travel("redo");
+  expect(await textsOf(newer)).toEqual(["Rent is due today.", "By me."]);
 });
 
 test("a selection stays with its words in a newer version", async () => {
