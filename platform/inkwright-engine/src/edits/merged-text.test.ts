@@ -36,12 +36,23 @@ test.each([
     },
     "<a><b><c>theirs on",
   ],
+  [
+    "words come back though others have added some of them",
+    { before: "end", after: "pay <a>late<b> end", current: "pay late today end" },
+    "pay late today pay <a>late<b> end",
+  ],
+  [
+    "what others have brought back, and more, doesn't come back twice",
+    { before: "1 2", after: "1 <a>pay late<b> 2", current: "1 <a>pay <c>late<b> today 2" },
+    "1 <a>pay <c>late<b> today 2",
+  ],
 ])("%s", (_, { before, after, current }, result) => {
   const merged = mergedText({
     before: tokensOf(before),
     after: tokensOf(after),
     current: tokensOf(current),
     isUntouched: () => true,
+    isSameBlock: () => false,
     merged: (_old, _new, now) => now,
   });
   expect(merged.map(({ id }) => id).join("")).toBe(result);

@@ -22,6 +22,8 @@ export interface Merge<Piece extends Token> {
   readonly current: readonly Piece[];
   /** Whether others have left a piece as it was. Only then it can be taken away. */
   isUntouched(before: Piece, current: Piece): boolean;
+  /** Whether two pieces are the same table, or both end a paragraph. */
+  isSameBlock(a: Piece, b: Piece): boolean;
   /** Makes the change of one piece in the piece as it is now. */
   merged(before: Piece, after: Piece, current: Piece): Piece;
 }
@@ -114,6 +116,19 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     while (right < before.length && !places.has(right)) right++;
     const from = (places.get(left) ?? -1) + 1;
     return [from, current.slice(from, places.get(right))];
+  }
+
+  /**
+   * Whether others have added the same, maybe with more between it. So it is when their version of the file, which
+   * still had those words, has come in the place of one's own.
+   */
+  function isWithin(pieces: readonly Piece[], added: readonly Piece[]): boolean {
+    const isSame = (a: Piece, b: Piece) =>
+      a.endsBlock && b.endsBlock ? merge.isSameBlock(a, b) : a.id === b.id;
+    const words = pieces.filter((each) => !isGap(each));
+    let found = 0;
+    for (const each of added) if (found < words.length && isSame(words[found]!, each)) found++;
+    return words.length > 0 && found === words.length;
   }
 
   function insert(index: number, fresh: readonly Piece[]): void {
@@ -239,19 +254,6 @@ function withoutEnclosedMarkers(
   const isEnclosed = ([old, fresh]: Pair) =>
     ([1, -1] as const).every((step) => isOld(old, step) && !isStill(fresh, step));
   return kept.filter((pair) => !isBare(before[pair[0]]!) || !isEnclosed(pair));
-}
-
-/**
- * Whether others have added the same words, maybe with more between them. So it is when their version of the file,
- * which still had those words, has come in the place of one's own.
- */
-function isWithin(pieces: readonly Token[], added: readonly Token[]): boolean {
-  const wordsOf = (tokens: readonly Token[]) =>
-    tokens.flatMap(({ text, endsBlock }) => (endsBlock ? "\n" : text.trim() === "" ? [] : text));
-  const words = wordsOf(pieces);
-  let found = 0;
-  for (const text of wordsOf(added)) if (text === words[found]) found++;
-  return words.length > 0 && found === words.length;
 }
 
 function markersIn(pieces: readonly Token[]): Set<string> {

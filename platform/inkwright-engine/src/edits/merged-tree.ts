@@ -94,6 +94,7 @@ export function treeMerger(versions: Versions): TreeMerge {
       after: [...returning],
       current: tokensOf(current, versions.current),
       isUntouched: isTokenUntouched,
+      isSameBlock: (a, b) => (a.content ? !!b.content : isSameXml(a.block, b.block)),
       merged: mergedToken,
     });
     const present = tokens.map((each) => (returning.has(each) ? returnedToken(each) : each));

@@ -18,12 +18,12 @@ import {
   reopened,
   textsOf,
 } from "../../testing/documents.ts";
-import { docxOf, paragraph } from "../../testing/docx-fixture.ts";
+import { docxOf, paragraph, table } from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { editRandomly, fingerprintOf } from "../../testing/random-edits.ts";
 import { deleteSelection } from "./deleting.ts";
-import { caretAt, selectedText } from "./selection.ts";
+import { selectedText } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
 import { typeText } from "./typing.ts";
 
@@ -176,31 +176,43 @@ test("what others have written in the file is no step of the history, but what t
 });
 
 test("undo and redo don't write twice what others' version of the file has brought back", async () => {
-  const texts = ["Rent is due.", "No pets. No cats.", "Signed."];
-  const theirs = ["Rent is due today.", "No pets. No cats.", "Signed."];
-  const deletions = { word: [1, 12, 1, 16], sentence: [1, 8, 1, 17], paragraph: [1, 0, 2, 0] };
+  const fee = table([["Fee", "12.00"]]);
+  const texts = ["Rent is due.", "No pets. No cats.", "Signed."].map((each) => paragraph(each));
+  const body = [...texts, fee, paragraph("End.")];
+  const start = async () => new Session(storeOf(await open(docxOf(body))));
+  const select = (session: Session, i: number, from: number, j = i, to = from) => {
+    const keys = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
+    session.select({
+      anchor: { key: keys[i]!, offset: from },
+      head: { key: keys[j]!, offset: to },
+    });
+  };
+  const afterTakingIn = async (session: Session, newer: string[], way: "undo" | "redo") => {
+    const document = await open(docxOf(newer));
+    session.takeIn(storeOf(document));
+    while (session.canTravel(way)) session.travel(way);
+    return textsOf(document);
+  };
+  const theirs = body.with(0, paragraph("Rent is due today."));
+  const deletions = { word: [1, 12, 1, 16], paragraph: [1, 0, 2, 0], table: [2, 7, 5, 4] } as const;
   for (const [what, [i, from, j, to]] of Object.entries(deletions)) {
-    const session = new Session(storeOf(await open(docxOf(texts.map((each) => paragraph(each))))));
-    const paragraphs = paragraphsOf(bodyOf(session.snapshot.state));
-    const anchor = { key: paragraphs[i!]!.key, offset: from! };
-    session.select({ anchor, head: { key: paragraphs[j!]!.key, offset: to! } });
+    const session = await start();
+    select(session, i, from, j, to);
     session.run(deleteSelection);
-    const newer = await open(docxOf(theirs.map((each) => paragraph(each))));
-    session.takeIn(storeOf(newer));
-    session.travel("undo");
-    expect(await textsOf(newer), what).toEqual(theirs);
+    expect(await afterTakingIn(session, theirs, "undo"), what).toEqual(
+      await textsOf(await open(docxOf(theirs))),
+    );
   }
 
-  const session = new Session(storeOf(await open(docxOf(paragraph("Rent is due.")))));
-  const { key } = paragraphsOf(bodyOf(session.snapshot.state))[0]!;
-  session.select(caretAt(key, 12));
+  const session = await start();
+  select(session, 0, 12);
   session.breakParagraph();
   session.run(typeText("By me."));
   while (session.canTravel("undo")) session.travel("undo");
-  const newer = await open(docxOf([paragraph("Rent is due today."), paragraph("By me.")]));
-  session.takeIn(storeOf(newer));
-  while (session.canTravel("redo")) session.travel("redo");
-  expect(await textsOf(newer)).toEqual(["Rent is due today.", "By me."]);
+  const withMine = theirs.toSpliced(1, 0, paragraph("By me."));
+  expect(await afterTakingIn(session, withMine, "redo")).toEqual(
+    await textsOf(await open(docxOf(withMine))),
+  );
 });
 
 test("a selection stays with its words in a newer version", async () => {
