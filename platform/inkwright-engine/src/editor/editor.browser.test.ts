@@ -588,6 +588,21 @@ test("in a narrow editor cards are pins, and a new comment is about the word at 
   ]);
 });
 
+test("a comment below many pins opens in view", async () => {
+  const changes = Array.from({ length: 60 }, (_, n) =>
+    inserted(`${n} `, { id: n + 10, author: n % 2 === 0 ? "Ann" : "Bob" }),
+  );
+  const body = [paragraph(changes), paragraph([commented("price", 1)])];
+  const comments = comment("Too high?", ann(1));
+  const { root } = await mountEditor(docxOf(body, { comments }), "edit", 600);
+  await click(page.getByText("price"));
+  const reply = page.getByRole("textbox", { name: "Reply" });
+  await expect.element(reply).toBeVisible();
+  const bottomOf = (element: Element) => element.getBoundingClientRect().bottom;
+  const desk = root.querySelector(".desk")!;
+  await expect.poll(() => bottomOf(reply.element()) < bottomOf(desk)).toBe(true);
+});
+
 test("comments are in view however large the document is shown", async () => {
   const { root } = await mountEditor(REVIEWED, "edit", 600);
   await choose("Zoom", "200%");

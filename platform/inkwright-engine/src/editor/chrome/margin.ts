@@ -91,11 +91,13 @@ export class Margin {
     const origin = this.dom.getBoundingClientRect().top;
     const heights = cards.map((dom) => (isNarrow ? PIN_STEP : dom.offsetHeight + CARD_GAP));
     const fixed = near.findIndex(({ annotation }) => annotation.id === active?.id);
+    // The open card of a pin hangs below it, over those that follow.
+    const hanging = (isNarrow && cards[fixed]?.querySelector<HTMLElement>(".content")) || undefined;
     const tops = stacked(
       near.map(({ top }) => top - origin),
       heights,
       fixed,
-      screen.bottom - origin,
+      screen.bottom - origin - (hanging?.offsetHeight ?? 0),
     );
     for (const [index, dom] of cards.entries()) dom.style.top = `${Math.round(tops[index]!)}px`;
   }
