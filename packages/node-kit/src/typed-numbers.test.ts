@@ -19,6 +19,8 @@ test.each<[text: string, path: string | null, form?: string, isSure?: boolean]>(
   ["(a) and (b) apply.", null],
   ["Article II applies as well.", null],
   ["A tenant", null],
+  ["Add a door", null],
+  ["Grade A timber is planed.", null],
   ["Mr. Smith", null],
 ])("the number of %j", (text, path, form, isSure) => {
   const number = typedNumberIn(text);

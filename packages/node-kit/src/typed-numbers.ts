@@ -84,14 +84,17 @@ function formOf(number: string): string {
     .replace(/\p{Lu}+/gu, "A");
 }
 
-/** Whether a number is a date, an amount or a word, or names another clause: "(a) and (b) apply", "§ 2 Abs. 1 applies". */
+/**
+ * Whether a number is a date, an amount or words, as in "Add a door", or names another clause: "(a) and (b) apply",
+ * "§ 2 Abs. 1 applies".
+ */
 function isOfSentence(text: string, { indent, written, gap }: TypedNumber): boolean {
   const isBare = /^\d+$/.test(written);
-  if (/^\p{L}+$/u.test(written)) return true;
+  if (/^(?:\p{L}+\.?\s\p{Ll}+|\p{L}+)$/u.test(written)) return true;
   if ((isBare || /\s\d{4}\s*$/.test(text)) && opensWithFigure(text)) return true;
   const rest = text.slice(indent.length + written.length + gap.length);
   if (/\)$/.test(written) && /^\p{L}{1,4}\s\S{0,9}\(\w{1,4}\)\s/u.test(rest)) return true;
-  const namesClause = /^(?:\p{L}+\.?\s|§+\s?)(?:\d[\d.]*|[IVXL]+)$/u.test(written);
+  const namesClause = /^(?:\p{L}+\.?\s|§+\s?)(?:\d[\d.]*|\p{Lu}+)$/u.test(written);
   return namesClause && /^(?:\p{Ll}|\p{L}+\.?\s\d)/u.test(rest) && isRunningText(text);
 }
 

@@ -878,6 +878,9 @@ test.each([
   ["3\tRent", "## Wages", "## 3\tWages"],
   ["3. Mai 2026", "Im Mai 2026", "Im Mai 2026"],
   ["2.5 Zimmer", "Drei Zimmer", "Drei Zimmer"],
+  ["Choose a date", "30 December", "30 December"],
+  ["Raum 3 Decke", "Decke in Raum 3", "Decke in Raum 3"],
+  ["2.3.1", "void", "void"],
   ["J. Smith signs.", "Mr Smith signs.", "Mr Smith signs."],
   ["2 cats", "Some cats", "Some cats"],
 ])("%j that is reworded as %j reads %j", async (old, text, now) => {

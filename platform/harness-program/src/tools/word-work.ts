@@ -293,7 +293,11 @@ function withTypedNumber(old: string, text: string): string {
   if (!own) {
     // "2.5 Zimmer" has no number.
     const mayBeAmount = /^\d+\.\d+$/.test(typed.written) && !isRunningText(old);
-    const isNumber = isTabbed || (typed.isSure && !mayBeAmount && !opensWithFigure(old));
+    // Only a tab or a sign tells "Article 3 – Term" from "Room 3 ceiling".
+    const mayBeName = /^\p{L}+\.?\s[\p{L}\d.]*[\p{L}\d]$/u.test(typed.written);
+    const isSure = typed.isSure && !mayBeAmount && !mayBeName && !opensWithFigure(old);
+    const isWhole = old.trim() === typed.written;
+    const isNumber = !isWhole && (isTabbed || isSure);
     return isNumber ? mark + typed.written + typed.gap + words : text;
   }
   // The gap after a number stays a tab, which the model writes as a space. An emphasised one stands as it was read.
