@@ -501,3 +501,29 @@ test("a value that replaces the prompt of a form's field stands in the field", a
     expect(markup).toContain(`<w:sdtPr/><w:sdtContent>${run("Ann Berg")}</w:sdtContent>`);
   }
 });
+
+test("words that a value has in common with the prompt of its field don't look like a prompt", async () => {
+  const prompt = run("Describe the work", '<w:rStyle w:val="PlaceholderText"/>');
+  const control = `<w:sdt><w:sdtPr><w:showingPlcHdr/></w:sdtPr><w:sdtContent>${prompt}</w:sdtContent></w:sdt>`;
+  for (const options of [{}, PROPOSED]) {
+    const document = await opened([paragraph(control)]);
+    await document.editBlock(await idOf(document, "Describe"), "Paint the door", options);
+    if (options === PROPOSED) await document.acceptRevisions({ author: "Ada" });
+    const markup = partsOf(await document.export("docx"))["word/document.xml"];
+    expect(markup).not.toContain("PlaceholderText");
+    expect(await textsOf(document)).toEqual(["Paint the door"]);
+  }
+});
+
+test("a box that is ticked in a form is ticked for other programs, too", async () => {
+  const control = `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="0"/></w14:checkbox></w:sdtPr><w:sdtContent>${run("☐")}</w:sdtContent></w:sdt>`;
+  const document = await opened([paragraph([control, " Urgent"])]);
+  const state = async () =>
+    /w14:checked w14:val="(.)"/.exec(
+      partsOf(await document.export("docx"))["word/document.xml"]!,
+    )?.[1];
+  await document.editBlock(await idOf(document, "Urgent"), "☒ Urgent", PROPOSED);
+  expect(await state()).toBe("1");
+  await document.rejectRevisions({ author: "Ada" });
+  expect(await state()).toBe("0");
+});

@@ -205,7 +205,7 @@ function tidied(old: XmlElement, changed: XmlElement, verdict: Verdict): Replace
   if (DROPPED_WHEN_EMPTIED.has(changed.name) && isEmpty(changed)) return [];
   const updated =
     changed.name === "w:sdt"
-      ? withDecidedPrompt(afterContentChange(old, changed), verdict.accepts)
+      ? withDecidedPrompt(old, afterContentChange(old, changed), verdict.accepts)
       : afterContentChange(old, changed);
   if (!BLOCK_WRAPPERS.has(changed.name) || changed.name === "w:sdtContent") return updated;
   if (verdict.unwrapped.has(old)) return elementsOf(child(updated, "w:sdtContent"));

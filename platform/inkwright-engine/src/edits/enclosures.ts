@@ -1,6 +1,6 @@
 import { textBoxesOf } from "../model/drawings.ts";
 import { isDeletionMark, isInsertionMark } from "../model/pieces.ts";
-import { switchOf } from "../model/properties.ts";
+import { propertyValue, switchOf } from "../model/properties.ts";
 import {
   characterDataOf,
   child,
@@ -19,7 +19,8 @@ import {
  */
 export function afterContentChange(old: XmlElement, changed: XmlElement): XmlElement {
   if (changed === old) return old;
-  if (changed.name === "w:sdt" && liveText(old) !== liveText(changed)) return withValue(changed);
+  if (changed.name === "w:sdt" && liveText(old) !== liveText(changed))
+    return withValue(old, withOwnTick(changed));
   return changed.name === "mc:AlternateContent" ? withBothCopiesAlike(changed) : changed;
 }
 
@@ -32,9 +33,28 @@ export function showsPlaceholder(wrapper: XmlElement): boolean {
  * Brings a control's prompt up to date after changes of its text were accepted or rejected: a value
  * that was accepted replaces the prompt, which returns once all was rejected.
  */
-export function withDecidedPrompt(control: XmlElement, accepts: boolean): XmlElement {
-  if (accepts) return withPrompt(control, "gone");
+export function withDecidedPrompt(
+  old: XmlElement,
+  control: XmlElement,
+  accepts: boolean,
+): XmlElement {
+  if (accepts) return withoutPrompt(old, control);
   return hasTrackedText(control) ? control : withPrompt(control, "shown");
+}
+
+/** Ends a control's prompt, if it has one. Words of it that are also in the value no longer look like a prompt. */
+function withoutPrompt(old: XmlElement, control: XmlElement): XmlElement {
+  if (!promptFlagOf(control)) return control;
+  const styleOf = (run: XmlElement) => propertyValue(child(run, "w:rPr"), "w:rStyle");
+  const own = descendants(old, (each) => isInsertionMark(each) || each.name === "w:r")
+    .filter(({ name }) => name === "w:r")
+    .map(styleOf);
+  const plain = (each: XmlElement): XmlElement => {
+    if (each.name !== "w:r") return mapChildren(each, plain);
+    if (!own.includes(styleOf(each))) return each;
+    return mapChildren(each, (part) => (part.name === "w:rPr" ? without(part, "w:rStyle") : part));
+  };
+  return plain(withPrompt(control, "gone"));
 }
 
 /**
@@ -66,12 +86,24 @@ function hasTrackedText(control: XmlElement): boolean {
  * Brings a control up to date with a new value. Otherwise a word processor would take that for the
  * prompt, or replace it with the value that the control is bound to.
  */
-function withValue(control: XmlElement): XmlElement {
+function withValue(old: XmlElement, control: XmlElement): XmlElement {
   const unbound = mapChildren(control, (each) =>
     each.name === "w:sdtPr" ? without(each, "w:dataBinding", "w15:dataBinding") : each,
   );
   if (!showsPlaceholder(unbound)) return unbound;
-  return withPrompt(unbound, hasTrackedText(unbound) ? "suspended" : "gone");
+  return hasTrackedText(unbound) ? withPrompt(unbound, "suspended") : withoutPrompt(old, unbound);
+}
+
+/** A box to tick is stored twice: as its sign, and as a state, by which other programs know it. */
+function withOwnTick(control: XmlElement): XmlElement {
+  const sign = liveText(control);
+  if (!/^[☐☑☒]$/.test(sign)) return control;
+  const value = sign === "☐" ? "0" : "1";
+  const ticked = (each: XmlElement): XmlElement =>
+    each.name === "w14:checked"
+      ? withAttributes(each, { "w14:val": value })
+      : mapChildren(each, ticked);
+  return mapChildren(control, (each) => (each.name === "w:sdtPr" ? ticked(each) : each));
 }
 
 function liveText(parent: XmlElement): string {
