@@ -91,7 +91,7 @@ export function hasFigures(line: readonly Piece[]): boolean {
 
 /** The number of a note behind "2025" doesn't make it 20251. */
 function withoutNotes(piece: Piece): string {
-  return seenText(piece)
+  return seenText(piece, true)
     .replace(/[⁰¹²³⁴⁵⁶⁷⁸⁹]+|~~/g, "")
     .trim();
 }

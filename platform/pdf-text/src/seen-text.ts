@@ -10,9 +10,10 @@ const LETTERS = /\S(?:.*\S)?/su;
 
 /**
  * The text of a piece as a person sees it: raised and lowered figures in their own characters, what is
- * struck out between tildes, and boxes to tick that no letters stand for.
+ * struck out between tildes, and boxes to tick that no letters stand for. Text of which nothing is seen, because it
+ * isn't selected, is left out unless `isWhole` is set.
  */
-export function seenText(piece: Piece): string {
+export function seenText(piece: Piece, isWhole = false): string {
   const parts = partsOf(piece);
   const onLine = parts.find(({ size }) => size === piece.size) ?? piece;
   const isPlain = ({ size, isStruck, seen }: Piece) =>
@@ -21,7 +22,9 @@ export function seenText(piece: Piece): string {
   const texts = parts.map((part, index) => {
     const height = heightOf(part, onLine, parts[index - 1]);
     const text = height ? figuresAt(height, part.text) : part.text;
-    const seen = text.replace(LETTERS, (letters) => part.seen ?? letters);
+    const seen = text.replace(LETTERS, (letters) =>
+      isWhole && part.seen === "" ? letters : (part.seen ?? letters),
+    );
     return part.isStruck ? seen.replace(LETTERS, "~~$&~~") : seen;
   });
   return withShadedBoxes(texts.join(""));

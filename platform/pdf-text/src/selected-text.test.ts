@@ -135,6 +135,7 @@ test.each<[string, SampleLine[], from: string, to: string, string]>([
     "10 weeks",
     "\t540.00\t9 weeks\nN-1200\t679.74\t10 weeks",
   ],
+  ["only one row of such cells", PRICES, "N-900", "9 weeks", "N-900\t540.00\t9 weeks"],
   [
     "a list above a table",
     LIST,
