@@ -313,6 +313,24 @@ test.each([
 });
 
 test.each([
+  [["", "", "tiles"], "restart continue continue"],
+  [["0.2", "", "tiles"], "restart continue"],
+])("a row with the texts %j below a merge that ends there", async (texts, merges) => {
+  const cell = (text: string, state?: string) =>
+    `${state ? `<w:tcPr><w:vMerge w:val="${state}"/></w:tcPr>` : "<w:tcPr/>"}${paragraph(text)}`;
+  const rows = ["restart", "continue"].map((state) => [cell("", state), cell("", state), "paint"]);
+  const document = await openFixture(table(rows));
+  await edit(document, (draft) => {
+    const [block] = draft.body().content().blocklevels();
+    const written = texts.map((text) => [{ text, bold: false, italic: false }]);
+    if (block?.type === "table") block.addRow(2, written);
+  });
+  const markup = await markupOf(document);
+  const states = Array.from(markup.matchAll(/vMerge val="(\w+)"/g), ([, state]) => state);
+  expect(states.filter((_, index) => index % 2 === 0).join(" ")).toBe(merges);
+});
+
+test.each([
   [
     ["total", "", "9"],
     ["a", "b", "total", "9", "d"],

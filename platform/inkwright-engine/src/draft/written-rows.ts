@@ -3,7 +3,7 @@ import { isOfForm, numberOf, typedNumberIn } from "@kyr/node-kit/typed-numbers.t
 import { mapWithin } from "../edits/blocks.ts";
 import type { Editing } from "../edits/editing.ts";
 import { paragraphLike } from "../edits/look.ts";
-import { insertRow } from "../edits/tables.ts";
+import { insertRow, mergedWithAbove } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -45,11 +45,31 @@ export function insertWrittenRow(
     const text = runs.map((run) => run.text).join("");
     return { paragraph: paragraphLike(model, text, editing), runs };
   });
+  const merged = cellsMergedOn(rows[at - 1], added, texts);
   const filled = mapWithin(added, (cell) => {
     const written = paragraphs[shown.indexOf(cell)];
-    return written ? mapWithin(cell, () => written.paragraph) : cell;
+    const full = written ? mapWithin(cell, () => written.paragraph) : cell;
+    return merged.includes(cell) ? mergedWithAbove(full) : full;
   });
   return { table: mapWithin(widened, (row) => (row === added ? filled : row)), paragraphs };
+}
+
+/**
+ * The cells at the start of a new row that go on with the last of a vertical merge above them, as they are left
+ * empty: the row belongs to the same room, say.
+ */
+function cellsMergedOn(
+  above: XmlElement | undefined,
+  added: XmlElement,
+  texts: WrittenRow["texts"],
+): readonly XmlElement[] {
+  const [cells, cellsAbove] = [cellsOf(added), above ? cellsOf(above) : []];
+  if (texts.length !== cells.length || cellsAbove.length !== cells.length) return [];
+  const end = cells.findIndex(
+    (_, index) =>
+      !continuesMerge(cellsAbove[index]!) || texts[index]!.some(({ text }) => text.trim() !== ""),
+  );
+  return cells.slice(0, Math.max(end, 0));
 }
 
 /** The texts without the empty ones for columns that are merged with those beside or above them. */

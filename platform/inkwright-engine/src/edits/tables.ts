@@ -206,12 +206,17 @@ export function gridOf(table: XmlElement): number[] {
 function emptyCellLike(cell: XmlElement, isMerged: boolean, editing: Editing): XmlElement {
   const old = child(cell, "w:tcPr") ?? element("w:tcPr");
   const unmarked = copyOf(without(old, "w:cellIns", "w:cellDel", "w:cellMerge", "w:tcPrChange"));
-  const properties = withProperty(
-    unmarked,
-    "w:vMerge",
-    isMerged ? valued("w:vMerge", "continue") : null,
+  const properties = withProperty(unmarked, "w:vMerge", null);
+  const paragraph = emptyParagraphLike(blocksOf(cell)[0], editing);
+  const added = element("w:tc", undefined, [properties, paragraph]);
+  return isMerged ? mergedWithAbove(added) : added;
+}
+
+/** A cell that goes on with the one above it. */
+export function mergedWithAbove(cell: XmlElement): XmlElement {
+  return updateProperties(cell, "w:tcPr", (properties) =>
+    withProperty(properties, "w:vMerge", valued("w:vMerge", "continue")),
   );
-  return element("w:tc", undefined, [properties, emptyParagraphLike(blocksOf(cell)[0], editing)]);
 }
 
 function emptyParagraphLike(model: XmlElement | undefined, editing: Editing): XmlElement {
