@@ -504,12 +504,15 @@ function notesIn({ cells }: Pick<MeasuredRow, "cells">): OutlineNote[] {
   return cells.flatMap(({ lines }) => lines.flatMap((line) => line.notes));
 }
 
+/** In points: by less than this, heights only differ because numbers are rounded. */
+const LEAST_DIFFERENCE = 0.01;
+
 /** How many lines of a cell fit into this height. */
 function linesWithin({ lines, look }: OpenCell, height: number): number {
   let left = height - marginsOf(look);
   const end = lines.findIndex((line) => {
     left -= heightOf(line);
-    return left < 0;
+    return left < -LEAST_DIFFERENCE;
   });
   return end < 0 ? lines.length : end;
 }

@@ -288,6 +288,20 @@ test("a page may end within a row of a table that doesn't forbid it, but leaves 
   expect([...beginnings].toSorted()).toEqual(["line0", "line2", "line3", "line4", "line5"]);
 });
 
+test("the text of merged cells stands beside the first of their rows", async () => {
+  const small = (text: string) => paragraph(run(text, '<w:sz w:val="19"/>'));
+  const merged = (state: string, text = "") =>
+    `<w:tcPr><w:vMerge w:val="${state}"/></w:tcPr>${small(text)}`;
+  const rooms = Array.from({ length: 10 }, (_, room) => [
+    [merged("restart", `Room ${room}`), small(`Floor ${room}`)],
+    [merged("continue"), small("Walls")],
+    [merged("continue"), small("Ceiling")],
+  ]);
+  const places = await placesOf([table(rooms.flat())]);
+  for (const room of rooms.keys())
+    expect(places[`Room ${room}`]!.y).toBeCloseTo(places[`Floor ${room}`]!.y);
+});
+
 test("notes that go on below a row of a table stay on the page", async () => {
   const notes = { footnotes: note(1, "note ".repeat(3000)) };
   for (let words = 80; words < 160; words += 20) {
