@@ -40,7 +40,9 @@ import { typeText } from "./typing.ts";
 /**
  * After a change of how undo works, try 1000 runs, and long ones:
  * `SIDE_BY_SIDE_RUNS=1000 SIDE_BY_SIDE_TURNS=150 npx vitest run side-by-side`.
+ * `SIDE_BY_SIDE_SEED` repeats one that has failed.
  */
+const FIRST_SEED = Number(process.env.SIDE_BY_SIDE_SEED ?? 0);
 const RUNS = Number(process.env.SIDE_BY_SIDE_RUNS ?? 25);
 const TURNS = Number(process.env.SIDE_BY_SIDE_TURNS ?? 30);
 
@@ -231,7 +233,12 @@ async function workSideBySide(seed: number, own: OwnWords): Promise<void> {
       }
       story.push(`${name} ${action}`);
       isActing = true;
-      ACTIONS[action]!(person, random, () => `${name}${++count}`);
+      ACTIONS[action]!(person, random, () => {
+        const word = `${name}${++count}`;
+        // It may be written against another, and stand alone only when others have written between them.
+        touched.add(word);
+        return word;
+      });
       isActing = false;
       person.lastWord = action === "type" ? `${name}${count}` : undefined;
     }
@@ -254,7 +261,7 @@ test("people who work on one file never undo each other's words", {
   timeout: RUNS * TURNS * 100,
 }, async () => {
   const own = { tries: 0, successes: 0 };
-  for (let seed = 0; seed < RUNS; seed++) await workSideBySide(seed, own);
+  for (let run = 0; run < RUNS; run++) await workSideBySide(FIRST_SEED + run, own);
   // The others may have moved it.
   expect(own.successes / own.tries).toBeGreaterThan(0.95);
 });
