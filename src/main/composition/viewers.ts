@@ -47,7 +47,10 @@ export function composeViewers(services: Services) {
       if (event.type === "document-edited") viewerPool.closeLeft(peer);
     } else if (event.type === "page-changed") slot.notePageChange(event.page);
     else if (event.type === "document-reviewed") slot.noteReview(event.isReviewed);
-    else broadcast({ type: "document-edited" });
+    else {
+      slot.noteEdit();
+      broadcast({ type: "document-edited" });
+    }
   });
 
   return {

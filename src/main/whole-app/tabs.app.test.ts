@@ -43,23 +43,26 @@ test("in texts on several tabs, all is taken back but what others have written",
 
 test("Word files and PDFs come back to their tabs as they were, and all is taken back but what others have written", async () => {
   const original = await leasePdf(12);
+  const others = ["1.docx", "2.docx", "3.docx", "4.docx"];
   const work = await workOn({
     "lease.pdf": original,
     "letter.docx": docxOf([paragraph("Dear Ben,"), paragraph("Owls.")]),
     "terms.docx": docxOf([paragraph("Terms"), paragraph("Bees.")]),
+    ...Object.fromEntries(others.map((name) => [name, docxOf(paragraph(`No. ${name}`))])),
   });
   const { person, page, agent, bytesOf } = work;
   const { window } = person.app;
   const { keyboard } = window;
   const turnTo = (name: string) => page.getByRole("tab", { name }).click();
-  const clickInWord = (text: string) =>
+  const shownInWord = (text: string) =>
     eventually(async () => {
       for (const frame of await shownFrames(window)) {
         const found = frame.locator(".sheets").getByText(text);
-        if (await found.isVisible()) return found.click();
+        if (await found.isVisible()) return found;
       }
       throw new Error(`No editor shows "${text}".`);
     });
+  const clickInWord = async (text: string) => (await shownInWord(text)).click();
   const expectText = (name: string, text: string) =>
     eventually(async () =>
       expect((await textsOf(await open(new Uint8Array(bytesOf(name))))).join(" ")).toBe(text),
@@ -88,6 +91,10 @@ test("Word files and PDFs come back to their tabs as they were, and all is taken
   expect(await change("terms.docx", "Bees", "Wasps")).toMatchObject({ ok: true });
   expect(await change("letter.docx", "Owls", "Bats")).toMatchObject({ ok: true });
   await expectText("letter.docx", "Dear Ben, Bats. Mine.");
+  for (const path of others) {
+    await agent("open_document", { path });
+    await shownInWord(`No. ${path}`);
+  }
 
   await turnTo("letter.docx");
   await clickInWord("Bats. Mine.");

@@ -18,20 +18,28 @@ export interface LeftView {
   base: BaseRevision | undefined;
   readonly pageReport: ViewerPageReport | null;
   readonly payment: Payment;
+  /** Whether there are changes in it that the person can take back. */
+  hasHistory: boolean;
 }
 
 /** A file as it is now. */
 type CurrentFile = Pick<ViewerOpenRequest, "bytes" | "revision" | "hasUnsavedEdits" | "agentSince">;
 
 /** The most views of one kind that a slot keeps: looking up many PDFs must not end a Word file's history. */
-const MOST_VIEWS = 3;
+const MOST_VIEWS = 4;
+
+/** The most of them with a history, so that there is always room for a document that was only read. */
+const MOST_HISTORIES = 3;
 
 /** The views of the documents that have left a slot, the latest one last. None has unsaved edits. */
 export class LeftViews {
   /** Each with the function that stops waiting for its crash. */
   readonly #views = new Map<LeftView, () => void>();
 
-  /** Keeps a hidden view. The one of its kind that was left longest ago makes room for it. */
+  /**
+   * Keeps a hidden view. The one of its kind that was left longest ago makes room for it, but reading never costs
+   * the history of another document.
+   */
   async add(left: LeftView): Promise<void> {
     const { page } = left.view;
     const stopWaiting = page.on("crashed", () => this.#close(left));
@@ -39,7 +47,10 @@ export class LeftViews {
     const ofItsKind = [...this.#views.keys()].filter(
       ({ viewerKind }) => viewerKind === left.viewerKind,
     );
-    for (const oldest of ofItsKind.slice(0, -MOST_VIEWS)) this.#close(oldest);
+    const histories = ofItsKind.filter(({ hasHistory }) => hasHistory).slice(-MOST_HISTORIES);
+    const others = ofItsKind.filter(({ hasHistory }) => !hasHistory);
+    const stay = [...histories, ...others.slice(histories.length - MOST_VIEWS)];
+    for (const each of ofItsKind) if (!stay.includes(each)) this.#close(each);
     // The person has given up the edits of a document that leaves unsaved.
     if (!(await isSavedIn(page))) this.#close(left);
   }
@@ -91,7 +102,9 @@ async function bringUpToDate(
   if (revision === undefined || hasUnsavedEdits || !(await isSavedIn(page))) return false;
   if (left.base?.revision === revision) return true;
   try {
-    await takeInAt(page, bytes, agentSince?.(left.base?.revision));
+    const since = agentSince?.(left.base?.revision);
+    await takeInAt(page, bytes, since);
+    left.hasHistory ||= since !== undefined;
     left.base = { revision };
     return true;
   } catch {

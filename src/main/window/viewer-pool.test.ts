@@ -266,22 +266,41 @@ describe("what leaves the screen", () => {
     holdNext("isSaved").reject(new Error("hangs"));
     await leave("a");
     expect(remaining()).toEqual([]);
-    for (const key of ["b", "c", "d", "e"]) await leave(key);
-    expect(remaining()).toEqual([2, 3, 4]);
-    views[3]!.crash();
-    expect(remaining()).toEqual([2, 4]);
-    pool.closeLeft(peerIdOf(views[2]!.view.page));
-    expect(remaining()).toEqual([4]);
+    for (const key of ["a", "b", "c", "d", "e"]) await leave(key);
+    expect(remaining()).toEqual([2, 3, 4, 5]);
+    views[4]!.crash();
+    views[2]!.crash();
+    expect(remaining()).toEqual([3, 5]);
+    pool.closeLeft(peerIdOf(views[3]!.view.page));
+    expect(remaining()).toEqual([5]);
     await leave("a");
     pool.keepOnly(keysOf("a"));
-    expect(remaining()).toEqual([5]);
+    expect(remaining()).toEqual([6]);
     await pool.reset();
     // An empty one, in which the next document opens.
-    expect(remaining()).toEqual([6]);
+    expect(remaining()).toEqual([7]);
     pool.setBounds(0, BOX);
     await open("b", at("1"));
     await pool.putAside(0);
-    expect(views[6]!.members).toEqual(["mount", "unmount"]);
+    expect(views[7]!.members).toEqual(["mount", "unmount"]);
+  });
+
+  test("keeps its history while others are read, and makes room only for those of three others", async () => {
+    const { pool, open } = poolWithTabs();
+    const leave = async (key: string, isEdited = false) => {
+      const resumed = await open(key, at("1"));
+      if (isEdited) pool.slot(0).noteEdit();
+      await pool.putAside(0);
+      return resumed;
+    };
+    await leave("a", true);
+    for (const read of ["b", "c", "d", "e", "b"]) await leave(read);
+    expect(await leave("a")).toBe("view");
+    for (const edited of ["b", "c"]) await leave(edited, true);
+    await leave("d");
+    expect([await leave("a"), await leave("d")]).toEqual(["view", "view"]);
+    await leave("e", true);
+    expect([await leave("b"), await leave("a")]).toEqual(["page", "view"]);
   });
 
   test("is still there after many PDFs have been looked up", async () => {

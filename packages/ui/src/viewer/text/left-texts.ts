@@ -1,3 +1,4 @@
+import { hasHistory } from "./own-history.ts";
 import type { LeftEditor } from "./source-editor.ts";
 
 /** The most characters of text that are kept in all. */
@@ -44,15 +45,17 @@ export function leftText(documentKey: string | undefined): LeftEditor | undefine
 
 /**
  * Keeps what an editor leaves, if anything, in place of what the last one did: that lacks what was saved since.
- * The texts that were left longest ago make room for it.
+ * The texts that were left longest ago make room for it, those without a history first.
  */
 export function leaveText(documentKey: string | undefined, left: LeftEditor | undefined): void {
   if (documentKey === undefined || kept?.has(documentKey) === false) return;
   leftTexts.delete(documentKey);
   if (left) leftTexts.set(documentKey, left);
-  let characters = 0;
-  for (const [key, { state }] of [...leftTexts].reverse()) {
-    characters += state.doc.length;
-    if (characters > MOST_CHARACTERS) leftTexts.delete(key);
+  const latestFirst = [...leftTexts].reverse();
+  const worthOf = ([, { state }]: (typeof latestFirst)[number]) => Number(hasHistory(state));
+  let room = MOST_CHARACTERS;
+  for (const [key, { state }] of latestFirst.sort((a, b) => worthOf(b) - worthOf(a))) {
+    if (state.doc.length > room) leftTexts.delete(key);
+    else room -= state.doc.length;
   }
 }

@@ -64,6 +64,12 @@ const historyField = StateField.define<History>({
 /** Keeps the history in the state of an editor that is put aside. */
 export const keptHistory: Extension = historyField;
 
+/** Whether somebody could take back or redo something in this text. */
+export function hasHistory(state: EditorState): boolean {
+  const { done = [], undone = [] } = state.field(historyField, false) ?? {};
+  return done.length + undone.length > 0;
+}
+
 /** The history with its keys. */
 export function ownHistory(): Extension {
   const commands = new Map([
