@@ -46,6 +46,26 @@ test.each([
     { before: "1 2", after: "1 <a>pay late<b> 2", current: "1 <a>pay <c>late<b> today 2" },
     "1 <a>pay <c>late<b> today 2",
   ],
+  [
+    "a word comes back with the gap before it that another program has left out",
+    { before: "per ", after: "per box", current: "per" },
+    "per box",
+  ],
+  [
+    "a word is replaced without the gap behind it that another program has left out",
+    { before: "Ten ", after: "Price", current: "Ten" },
+    "Price",
+  ],
+  [
+    "a word comes back before a marker whose other side has the word that it replaces",
+    { before: "thirty <a>ten of", after: "thirty days<a> of", current: "thirty <a>ten of us" },
+    "thirty days<a> of us",
+  ],
+  [
+    "a marker goes when another program has written it before others",
+    { before: "fixed<a><b>", after: "fixed<a>", current: "fixed<b><a>" },
+    "fixed<a>",
+  ],
 ])("%s", (_, { before, after, current }, result) => {
   const merged = mergedText({
     before: tokensOf(before),

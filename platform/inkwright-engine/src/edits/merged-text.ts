@@ -40,9 +40,12 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
   const places = new Map(withoutChance(commonIn(before, current), before, current));
+  const markerPlaces = placesOfMarkers(current);
   const removed = new Set<number>();
   const added = new Map<number, Piece[]>();
   const changed = new Map<number, Piece>();
+  /** What goes anyway, so that no word would run into it. */
+  let leaving: ReadonlySet<number> = new Set();
 
   function add(at: number, pieces: readonly Piece[]): void {
     added.set(at, [...(added.get(at) ?? []), ...pieces]);
@@ -52,17 +55,26 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   function replace(start: number, end: number, fresh: readonly Piece[]): void {
     const whole = placeOfWhole(start, end);
     const standing: number[] = [];
+    /** Markers that other programs have written in another order. */
+    const moved: number[] = [];
+    let isMissing = false;
     for (let index = start; index < end; index++) {
-      const at = whole === undefined ? places.get(index) : whole + index - start;
-      if (at !== undefined && merge.isUntouched(before[index]!, current[at]!)) standing.push(at);
+      const each = before[index]!;
+      const inOrder = whole === undefined ? places.get(index) : whole + index - start;
+      const at = inOrder ?? markerPlaces.get(each.id);
+      if (at !== undefined && merge.isUntouched(each, current[at]!))
+        (inOrder === undefined ? moved : standing).push(at);
+      // Some programs leave out a gap at the end of a paragraph.
+      else isMissing ||= at !== undefined || !isGap(each);
     }
+    if (fresh.length === 0) for (const at of moved) removed.add(at);
     // The gaps between words that have gone aren't worth anything.
     const isGone = before.slice(start, end).some((each) => !isGap(each));
     if (standing.every((at) => isGone && isGap(current[at]!))) return;
     const [first, last] = [standing[0]!, standing.at(-1)!];
     const goes = new Set(standing);
     const isWhole =
-      standing.length === end - start &&
+      !isMissing &&
       current.slice(first, last).every((each, at) => goes.has(first + at) || isBare(each));
     if (!isWhole) {
       if (fresh.length === 0) removeRemains(standing);
@@ -72,7 +84,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     // Others have written before it in its paragraph, which would run into the next one.
     const wasWhole = isStart(before, start) && before[end - 1]!.endsBlock;
     if (wasWhole && !isStart(current, first) && !fresh.at(-1)?.endsBlock) goes.delete(last);
-    for (const at of goes) removed.add(at);
+    for (const at of [...goes, ...moved]) removed.add(at);
     add(first, fresh);
   }
 
@@ -100,7 +112,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     for (const at of goes) {
       const last = runs.at(-1);
       if (isBare(current[at]!)) removed.add(at);
-      else if (last && neighbour(last.at(-1)!, 1) === current[at]) last.push(at);
+      else if (last && current.slice(last.at(-1)! + 1, at).every(isBare)) last.push(at);
       else runs.push([at]);
     }
     for (const run of runs) {
@@ -131,7 +143,9 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     return words.length > 0 && found === words.length;
   }
 
-  function insert(index: number, fresh: readonly Piece[]): void {
+  /** Adds the pieces of the new text from `from` to `to` where the old one had `index`. */
+  function insert(index: number, from: number, to: number): void {
+    const fresh = after.slice(from, to);
     const [left, right] = [places.get(index - 1), places.get(index)];
     const isKnownPlace = left !== undefined || right !== undefined;
     if (isKnownPlace && isWithin(fresh, standingAt(index, index)[1])) return;
@@ -143,11 +157,21 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       : isStart(before, index)
         ? [inFront, startOfSameParagraph(index)]
         : [behind, inFront];
-    const at = choices.find(
-      (each) =>
-        each !== undefined && !wouldGlue(neighbour(each, -1), fresh, neighbour(each - 1, 1)),
+    const isLost = (old: number, piece: Piece | undefined) =>
+      piece !== undefined && isGap(piece) && !places.has(old);
+    const withGaps = after.slice(
+      isLost(index - 1, after[from - 1]) ? from - 1 : from,
+      isLost(index, after[to]) ? to + 1 : to,
     );
-    if (at !== undefined) add(at, fresh);
+    for (const pieces of [fresh, withGaps]) {
+      const at = choices.find(
+        (each) =>
+          each !== undefined && !wouldGlue(neighbour(each, -1), pieces, neighbour(each - 1, 1)),
+      );
+      if (at === undefined) continue;
+      add(at, pieces);
+      return;
+    }
   }
 
   /** Where the paragraph begins now that `index` was the start of. */
@@ -157,21 +181,34 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     return at === undefined ? undefined : startAround(current, at);
   }
 
-  /** The nearest piece that can be seen, on one side of a place. */
+  /** The nearest piece that can be seen and stays, on one side of a place. */
   function neighbour(at: number, step: 1 | -1): Piece | undefined {
     let next = at + step;
-    while (current[next] && isBare(current[next]!)) next += step;
+    while (current[next] && (isBare(current[next]!) || leaving.has(next))) next += step;
     return current[next];
   }
 
-  let [index, next] = [0, 0];
   const kept = withoutEnclosedMarkers(commonIn(before, after), before, after);
-  for (const [old, fresh] of [...kept, [before.length, after.length] as const]) {
-    if (old > index) replace(index, old, after.slice(next, fresh));
-    else if (fresh > next) insert(index, after.slice(next, fresh));
+
+  function change(): void {
+    removed.clear();
+    added.clear();
+    let [index, next] = [0, 0];
+    for (const [old, fresh] of [...kept, [before.length, after.length] as const]) {
+      if (old > index) replace(index, old, after.slice(next, fresh));
+      else if (fresh > next) insert(index, next, fresh);
+      [index, next] = [old + 1, fresh + 1];
+    }
+  }
+
+  change();
+  if (removed.size > 0) {
+    leaving = new Set(removed);
+    change();
+  }
+  for (const [old, fresh] of kept) {
     const at = places.get(old);
     if (at !== undefined) changed.set(at, merge.merged(before[old]!, after[fresh]!, current[at]!));
-    [index, next] = [old + 1, fresh + 1];
   }
   const standing = markersIn(current.filter((_, at) => !removed.has(at)));
   const addedAt = (at: number) => (added.get(at) ?? []).filter(({ id }) => !standing.has(id));
@@ -254,6 +291,19 @@ function withoutEnclosedMarkers(
   const isEnclosed = ([old, fresh]: Pair) =>
     ([1, -1] as const).every((step) => isOld(old, step) && !isStill(fresh, step));
   return kept.filter((pair) => !isBare(before[pair[0]]!) || !isEnclosed(pair));
+}
+
+/** Where the markers stand of which there is only one. */
+function placesOfMarkers(pieces: readonly Token[]): Map<string, number> {
+  const places = new Map<string, number>();
+  const repeated = new Set<string>();
+  for (const [at, each] of pieces.entries()) {
+    if (!isBare(each)) continue;
+    if (places.has(each.id)) repeated.add(each.id);
+    places.set(each.id, at);
+  }
+  for (const id of repeated) places.delete(id);
+  return places;
 }
 
 function markersIn(pieces: readonly Token[]): Set<string> {

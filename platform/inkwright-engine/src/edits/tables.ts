@@ -196,6 +196,27 @@ export function withPresentColumns(
   });
 }
 
+/** Whether columns of `after` were deleted before a table became what it was `before`, and are still missing `now`. */
+export function hasLostColumns(before: XmlElement, after: XmlElement, now: XmlElement): boolean {
+  const [old, fresh, present] = [before, after, now].map((table) => gridOf(table).length);
+  return old! < fresh! && old === present && isUnmerged(after) && isUnmerged(now);
+}
+
+/**
+ * The table, in which rows have got back cells that they had in `earlier`, with these columns in the rows that others
+ * have added, too. A column is in every row or in none: if one is missing somewhere, the table stays as it is `now`.
+ */
+export function withReturnedColumns(
+  table: XmlElement,
+  earlier: XmlElement,
+  now: XmlElement,
+  editing: Editing,
+): XmlElement {
+  const fitted = withPresentColumns(table, now, earlier, editing);
+  const widened = withColumnWidths(fitted, gridOf(earlier), gridOf(now));
+  return isUnmerged(widened) ? widened : now;
+}
+
 /** The widths of a table's grid columns, in twips. */
 export function gridOf(table: XmlElement): number[] {
   return childrenNamed(child(table, "w:tblGrid"), "w:gridCol").map(

@@ -55,25 +55,48 @@ function commonEnds(before: readonly string[], after: readonly string[]) {
 
 /**
  * For each new element, the old one that it has come from. They are found by their text, and between those by
- * their order.
+ * their order among elements of the same name.
  */
 function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) {
+  if (now[0]?.name === "w:comment") return commentCounterparts(old, now);
   const [before, after] = [old, now].map((list) =>
-    list.map((each) => `${each.name} ${characterDataOf(each)}`),
+    // Some programs leave out the gap at the end of a text.
+    list.map((each) => `${each.name} ${characterDataOf(each).replace(/\s+/g, "")}`),
   ) as [string[], string[]];
   const { start, end } = commonEnds(before, after);
   const counterparts = new Map<XmlElement, XmlElement>();
   let [oldAt, newAt] = [0, 0];
   const rest = [old.length - end, now.length - end] as const;
   for (const [oldEnd, newEnd] of [...uniquePieces(before, after, start, end), rest]) {
-    while (oldAt < oldEnd && newAt < newEnd) pair(oldAt++, newAt++);
+    pairUntil(oldEnd, newEnd);
     [oldAt, newAt] = [oldEnd, newEnd];
   }
-  while (newAt < now.length) pair(oldAt++, newAt++);
+  pairUntil(old.length, now.length);
   return counterparts;
 
-  function pair(oldIndex: number, newIndex: number): void {
-    const [one, other] = [old[oldIndex]!, now[newIndex]!];
-    if (one.name === other.name) counterparts.set(other, one);
+  function pairUntil(oldEnd: number, newEnd: number): void {
+    const waiting = Map.groupBy(old.slice(oldAt, oldEnd).reverse(), ({ name }) => name);
+    for (const each of now.slice(newAt, newEnd)) {
+      const counterpart = waiting.get(each.name)?.pop();
+      if (counterpart) counterparts.set(each, counterpart);
+    }
   }
+}
+
+/** The order of comments says nothing, and other programs change it. */
+function commentCounterparts(old: readonly XmlElement[], now: readonly XmlElement[]) {
+  const nameOf = (comment: XmlElement) =>
+    `${comment.attributes["w:author"]} ${characterDataOf(comment)}`;
+  const known = Map.groupBy([...old].reverse(), nameOf);
+  const counterparts = new Map<XmlElement, XmlElement>();
+  for (const each of now) {
+    const counterpart = known.get(nameOf(each))?.pop();
+    if (counterpart) counterparts.set(each, counterpart);
+  }
+  const rest = new Set(old).difference(new Set(counterparts.values())).values();
+  for (const each of now) {
+    const counterpart = counterparts.has(each) ? undefined : rest.next().value;
+    if (counterpart) counterparts.set(each, counterpart);
+  }
+  return counterparts;
 }

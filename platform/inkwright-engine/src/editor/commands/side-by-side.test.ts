@@ -444,6 +444,27 @@ test.each([
   },
 );
 
+test("a column comes back into a table in which others have written and added a row", async () => {
+  const cells = [
+    ["Item", "Price"],
+    ["Bolts", "Ten"],
+  ];
+  const document = await open(docxOf([table(cells), paragraph("")]));
+  const session = new Session(storeOf(document));
+  select(session, 1, 0);
+  session.run(removeColumn);
+  const newer = await reopened(document);
+  const other = new Session(storeOf(newer));
+  replace(other, 0, 0, 0, "Our ");
+  other.run(addRow("below"));
+  replace(other, 1, 0, 0, "Nuts");
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  const [restored] = tablesIn(bodyOf(session.snapshot.state));
+  const texts = rowsOf(restored!).map((row) => paragraphsOf(row).map(plainTextOf).join());
+  expect([texts, isUnmerged(restored!)]).toEqual([["Our Item,Price", "Nuts,", "Bolts,Ten"], true]);
+});
+
 test("a comment that others have answered comes back with its row, and to no second place", async () => {
   const rows = [["Item"], [paragraph(commented("Bolts", 1))]];
   const comments = comment("Steel?", { id: 1, author: "Ann" });
@@ -570,4 +591,40 @@ test("undo takes back a tracked note reference when another program has given th
   session.takeIn(storeOf(newer));
   session.travel("undo");
   expect(readingOf(session)).toEqual(["Signed."]);
+});
+
+test("all is taken back when another program has put a paragraph before a table, dropped gaps and reordered comments", async () => {
+  const comments = comment("Steel?", { id: 1, author: "Ann" });
+  const document = await open(
+    docxOf([paragraph(commented("Ours", 1)), table([["Bolts"]]), paragraph("Signed.")], {
+      comments,
+    }),
+  );
+  const session = new Session(storeOf(document));
+  session.author = "Ann";
+  const original = readingOf(session);
+  select(session, 0, 0, 4);
+  annotate(session, "Whose?");
+  annotate(session, "All?");
+  replace(session, 1, 0, 5, "Nuts ");
+  const files = partsOf(await document.export({ format: "docx" }));
+  const reversed = files["word/comments.xml"]!.replace(/<w:comment .*<\/w:comment>/s, (all) =>
+    all
+      .match(/<w:comment .*?<\/w:comment>/gs)!
+      .reverse()
+      .join(""),
+  );
+  const newer = await open(
+    zipOf({
+      ...files,
+      "word/comments.xml": reversed,
+      "word/document.xml": files["word/document.xml"]!.replace("Nuts ", "Nuts").replace(
+        "<w:tbl>",
+        "<w:p/><w:tbl>",
+      ),
+    }),
+  );
+  session.takeIn(storeOf(newer));
+  while (session.canTravel("undo")) session.travel("undo");
+  expect(readingOf(session)).toEqual(original.toSpliced(1, 0, ""));
 });
