@@ -1,7 +1,7 @@
 import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { paragraphsOf } from "../model/blocks.ts";
 import { COMMENT_MARKERS } from "../model/comments.ts";
-import { piecesOf } from "../model/pieces.ts";
+import { piecesOf, plainTextOf } from "../model/pieces.ts";
 import { NOTE_REFERENCES } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import {
@@ -55,11 +55,15 @@ export function treeMerger(versions: Versions): TreeMerge {
 
   /** Whether others have neither changed an element nor the notes and comments that go with it. */
   function isUntouched(before: XmlElement, current: XmlElement): boolean {
-    return (
-      isSameXml(before, current) &&
-      companionMarkersIn(before).every(
-        (marker) => wordsBehind(versions.before, marker) === wordsBehind(versions.current, marker),
-      )
+    return isSameXml(before, current) && hasSameCompanions(before, current);
+  }
+
+  function hasSameCompanions(before: XmlElement, current: XmlElement): boolean {
+    const wordsIn = (state: PackageState, parent: XmlElement) =>
+      companionMarkersIn(parent).map((marker) => wordsBehind(state, marker) ?? "");
+    return isSameList(
+      wordsIn(versions.before, before).sort(),
+      wordsIn(versions.current, current).sort(),
     );
   }
 
@@ -106,7 +110,12 @@ export function treeMerger(versions: Versions): TreeMerge {
   /** Formatting that others have given to words doesn't make them theirs. */
   function isTokenUntouched(before: DocumentToken, current: DocumentToken): boolean {
     if (before.content || before.id === before.text) return true;
-    return before.block ? isUntouched(before.block, current.block!) : before.look === current.look;
+    if (!before.block) return before.look === current.look;
+    return (
+      isUntouched(before.block, current.block!) ||
+      (hasSameWords(before.block, current.block!) &&
+        hasSameCompanions(before.block, current.block!))
+    );
   }
 
   function mergedToken(
@@ -154,7 +163,16 @@ const companionMarkersIn = cached((parent: XmlElement): readonly XmlElement[] =>
   descendants(parent, ({ name }) => NOTE_REFERENCES.has(name) || COMMENT_MARKERS.has(name)),
 );
 
-function isSameList(a: readonly XmlElement[], b: readonly XmlElement[]): boolean {
+/** Whether two versions of a table or row have the same text, and nothing but text. */
+function hasSameWords(before: XmlElement, current: XmlElement): boolean {
+  if (before.name !== "w:tbl" && before.name !== "w:tr") return false;
+  const [old, now] = [before, current].map((each) =>
+    paragraphsOf(each).map((paragraph) => plainTextOf(paragraph).trimEnd()),
+  ) as [string[], string[]];
+  return isSameList(old, now) && !old.some((text) => text.includes("\ufffc"));
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
   return a.length === b.length && a.every((each, at) => each === b[at]);
 }
 

@@ -607,6 +607,7 @@ test("all is taken back when another program has put a paragraph before a table,
   annotate(session, "Whose?");
   annotate(session, "All?");
   replace(session, 1, 0, 5, "Nuts ");
+  session.run(addRow("below"));
   const files = partsOf(await document.export({ format: "docx" }));
   const reversed = files["word/comments.xml"]!.replace(/<w:comment .*<\/w:comment>/s, (all) =>
     all
@@ -618,10 +619,9 @@ test("all is taken back when another program has put a paragraph before a table,
     zipOf({
       ...files,
       "word/comments.xml": reversed,
-      "word/document.xml": files["word/document.xml"]!.replace("Nuts ", "Nuts").replace(
-        "<w:tbl>",
-        "<w:p/><w:tbl>",
-      ),
+      "word/document.xml": files["word/document.xml"]!.replace("Nuts ", "Nuts")
+        .replace("<w:tbl>", "<w:p/><w:tbl>")
+        .replaceAll("<w:tc>", '<w:tc w:id="cell">'),
     }),
   );
   session.takeIn(storeOf(newer));
