@@ -60,8 +60,7 @@ function commonEnds(before: readonly string[], after: readonly string[]) {
 function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) {
   if (now[0]?.name === "w:comment") return commentCounterparts(old, now);
   const [before, after] = [old, now].map((list) =>
-    // Some programs leave out the gap at the end of a text.
-    list.map((each) => `${each.name} ${characterDataOf(each).replace(/\s+/g, "")}`),
+    list.map((each) => `${each.name} ${wordsIn(each)}`),
   ) as [string[], string[]];
   const { start, end } = commonEnds(before, after);
   const counterparts = new Map<XmlElement, XmlElement>();
@@ -81,6 +80,12 @@ function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) 
       if (counterpart) counterparts.set(each, counterpart);
     }
   }
+}
+
+/** The text of an element without the gaps at the end of paragraphs, which some programs leave out. */
+function wordsIn(each: XmlElement): string {
+  const text = characterDataOf(each);
+  return /^w:t(bl|r|c)$/.test(each.name) ? text.replace(/\s+/g, "") : text.trimEnd();
 }
 
 /** The order of comments says nothing, and other programs change it. */
