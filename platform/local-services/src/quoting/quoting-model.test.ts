@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { Message } from "../gateway/conversation.ts";
 import { wordsOf } from "../text/words.ts";
 import { quotingModel } from "./quoting-model.ts";
@@ -236,17 +236,25 @@ test("of several versions of a document that say the same, one is quoted", () =>
   expect(quotes.map(({ text }) => text)).toEqual(["The fee is 5 euros."]);
 });
 
-test("an answer tells when documents that it doesn't quote say the same", () => {
-  const answerFrom = (paths: readonly string[]) => {
+describe("an answer tells when documents that it doesn't quote say the same", () => {
+  const answerFrom = (question: string, paths: readonly string[]) => {
     const lines = paths.map(
       (path) => `${path}#page=1&block=b1\tThe salmon could not reach the upper river.`,
     );
-    return converse(["Which essays mention the salmon?"], ALL_TOOLS, () =>
+    return converse([question], ALL_TOOLS, () =>
       [`${lines.length} passages found.`, ...lines].join("\n"),
     ).answer;
   };
-  expect(answerFrom(["essays/anna.docx", "essays/ben.docx"])).toContain("Other documents have");
-  expect(answerFrom(["essays/anna.docx"])).not.toContain("Other documents have");
+  test.each([
+    ["Which essays mention the salmon?", "This is what I found"],
+    ["Which of the pupils say that the salmon could not reach the river?", "This is what I found"],
+    ["Did a dam stop the salmon on its way up the river?", "These come closest"],
+  ])("%s", (question, opening) => {
+    const answer = answerFrom(question, ["essays/anna.docx", "essays/ben.docx"]);
+    expect(answer).toContain(opening);
+    expect(answer).toContain("Other documents have");
+    expect(answerFrom(question, ["essays/anna.docx"])).not.toContain("Other documents have");
+  });
 });
 
 test.each([

@@ -10,7 +10,7 @@ import {
   passagesInOrder,
   placeOf,
 } from "./passages.ts";
-import { bestQuotes, keySentences, type Quote } from "./ranking.ts";
+import { bestQuotes, fitsAsWell, keySentences, type Quote } from "./ranking.ts";
 import { absentWords, furtherWords, type Subject, subjectOf } from "./subject.ts";
 import { type Request, type ToolUse, type Turn, turnOf } from "./turn.ts";
 import * as wording from "./wording.ts";
@@ -106,13 +106,14 @@ function quotePassages(turn: Turn): AnswerPart[] {
     // Quotes from the same page need it once.
     return [...new Map(cut.map((quote) => [quote.target.split("&")[0], readFrom(quote)])).values()];
   }
+  const shown = answers.length > 0 ? answers : guesses;
+  const quoted = new Set(shown.map(({ target }) => placeOf(target).path));
+  const others = quotesFor(turn, subject, { headings: false, except: quoted });
+  const isElsewhere = others.some((other) => fitsAsWell(other, shown.at(-1)!));
   if (answers.length > 0) {
-    const quoted = new Set(answers.map(({ target }) => placeOf(target).path));
-    const others = quotesFor(turn, subject, { headings: false, except: quoted });
-    const isElsewhere = others.some(({ isAnswer }) => isAnswer);
     return say(wording.quotesAnswer(wording.FOUND, answers, { isFirst, isElsewhere }));
   }
-  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, { isFirst });
+  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, { isFirst, isElsewhere });
   const left = wording.notSearched(results);
   return say(turn.said.includes(left) ? answer : answer + left);
 }

@@ -111,6 +111,12 @@ function hasEveryWord(found: readonly number[], { words }: Topic): boolean {
   return words.every(({ weight }, word) => weight < most || (found[word] ?? 0) >= IS_THERE);
 }
 
+/** Whether a quote answers like another one or, where that doesn't, has all of the question's words that it has. */
+export function fitsAsWell({ isAnswer, found }: Quote, other: Quote): boolean {
+  if (other.isAnswer) return isAnswer;
+  return other.found.every((match, word) => match < IS_THERE || (found[word] ?? 0) >= IS_THERE);
+}
+
 /** How certain a match is. A single rare word scores low, and so do several common ones. */
 function certaintyOf(found: readonly number[], { words }: Topic, weights: readonly number[]) {
   const there = found.map((match) => (match >= IS_THERE ? match : 0));

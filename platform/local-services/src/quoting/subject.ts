@@ -37,8 +37,16 @@ const ASKING = new Set(
   ),
 );
 
+/**
+ * Who or what says something, as in "Which of the pupils mention a lid?". A document rarely calls itself or its
+ * writer so.
+ */
+const SPEAKERS =
+  /\bwhich (?:of \p{L}+ )?((?:(?!do |does |did )\p{L}+ ){1,3}?)(?:says?|said|mentions?|mentioned|tells?|explains?|describes?)\b/iu;
+
 /** Verbs that say little without the words around them. */
 const LIGHT = new Set("give take make use keep put go come happen work".split(" ").map(stemOf));
+/** The weight of a word that a passage may lack and still answer. */
 const LIGHT_WEIGHT = 0.4;
 
 const AMOUNT_WEIGHT = 4;
@@ -95,9 +103,10 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
   const own = intent === "more" ? [] : topicWords(text);
   const inherited =
     own.length === 0 || isFollowUp(text) ? wordWeights(earlier) : new Map<string, number>();
+  const speakers = topicWords(SPEAKERS.exec(text)?.[1] ?? "");
   const share = own.length === 0 ? 1 : own.length === 1 ? 0.4 : 0.25;
   return new Map([
-    ...own.map((word) => [word, weightOf(word)] as const),
+    ...own.map((word) => [word, speakers.includes(word) ? LIGHT_WEIGHT : weightOf(word)] as const),
     ...[...inherited]
       .filter(([word, weight]) => !own.includes(word) && weight * share > 0.1)
       .map(([word, weight]) => [word, weight * share] as const),
