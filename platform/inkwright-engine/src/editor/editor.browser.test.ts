@@ -1,7 +1,7 @@
 import axe from "axe-core";
 import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { cdp, page } from "vitest/browser";
+import { cdp, type Locator, page } from "vitest/browser";
 import { storeOf } from "../document/document.ts";
 import { deleteComment } from "../edits/comments.ts";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
@@ -323,6 +323,22 @@ test("hidden text is not copied", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toBe(texts[0]);
 });
 
+test("a formula is copied as a line of text, for programs that can't show it", async () => {
+  const number = (value: number) => `<m:r><m:t>${value}</m:t></m:r>`;
+  const half = `<m:f><m:num>${number(1)}</m:num><m:den>${number(2)}</m:den></m:f>`;
+  const { select, root, editor } = await mountEditor(
+    docxOf(paragraph(["Add ", `<m:oMath>${half}</m:oMath>`, " to it."])),
+  );
+  select([0, 0], [0, 14]);
+  const clipboardData = new DataTransfer();
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+  expect(clipboardData.getData("text/plain")).toBe("Add 1/2 to it.");
+  expect(clipboardData.getData("text/html")).toContain("Add 1/2 to it.");
+  expect(editor.getSelectionContent({ format: "text" })).toBe("Add 1/2 to it.");
+});
+
 test.each<[string, [number, number], [number, number], (string[] | string)[]]>([
   [
     "rows with the text around them",
@@ -411,6 +427,17 @@ test("cards accept, reject, reply, edit, resolve and delete", async () => {
   await click(button("Delete").first());
   expect(await threads()).toEqual([]);
   expect(await markupOf(document)).not.toContain("comment");
+});
+
+test("a comment in Arabic is typed and shown from right to left", async () => {
+  await mountEditor(REVIEWED, "review");
+  const reply = page.getByRole("textbox", { name: "Reply" });
+  const directionOf = (each: Locator) => getComputedStyle(each.element()).direction;
+  await click(reply);
+  await reply.fill("أحسنت!");
+  expect(directionOf(reply)).toBe("rtl");
+  await press("{Enter}");
+  await expect.poll(() => directionOf(page.getByText("أحسنت!", { exact: true }))).toBe("rtl");
 });
 
 test("a commented passage is marked as one, and leads to its card", async () => {

@@ -186,7 +186,7 @@ function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
         context,
         comment === thread.comment ? [resolve] : [],
       ),
-      create("p", {}, comment.text),
+      create("p", { dir: "auto" }, comment.text),
       create(
         "footer",
         {},
@@ -199,6 +199,7 @@ function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
   const input = create("textarea", {
     "aria-label": "Reply",
     placeholder: "Reply…",
+    dir: "auto",
     rows: "1",
     required: true,
   });

@@ -304,7 +304,7 @@ function inputFor({
   max,
 }: Question["fields"][number]): HTMLInputElement | HTMLTextAreaElement {
   const attributes = { "aria-label": label, placeholder: label, required: true };
-  if (kind === "lines") return create("textarea", attributes, value);
+  if (kind === "lines") return create("textarea", { ...attributes, dir: "auto" }, value);
   return create("input", {
     ...attributes,
     value,

@@ -3,12 +3,14 @@ import type { Editing } from "../../edits/editing.ts";
 import { showsPlaceholder } from "../../edits/enclosures.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
+import { linearFormula } from "../../model/formulas.ts";
 import { isOnIn } from "../../model/layers.ts";
 import { lookOf, runLayers } from "../../model/look.ts";
 import { bodyOf } from "../../model/parts.ts";
 import {
   deletionOf,
   isFormChoice,
+  isFormula,
   OBJECT_CHARACTER,
   type Piece,
   piecesOf,
@@ -180,15 +182,18 @@ export function selectedPieces(snapshot: Snapshot): Piece[][] {
   );
 }
 
-/** The selected text, without objects, what is marked as deleted, and hidden text. */
+/** The selected text, without pictures and shapes, what is marked as deleted, and hidden text. */
 export function selectedText(snapshot: Snapshot): string {
   return selectedPieces(snapshot).map(lineOf).join("\n");
 }
 
-/** The text of pieces, without objects. */
+/** The text of pieces, without pictures and shapes. */
 export function lineOf(pieces: readonly Piece[]): string {
-  return pieces
-    .map(({ text }) => text)
-    .join("")
-    .replaceAll(OBJECT_CHARACTER, "");
+  return pieces.map(textIn).join("");
+}
+
+/** The text of a piece, which a picture or shape has none of. A formula is on one line. */
+export function textIn(piece: Piece): string {
+  if (isFormula(piece)) return linearFormula(piece.element);
+  return piece.text.replaceAll(OBJECT_CHARACTER, "");
 }

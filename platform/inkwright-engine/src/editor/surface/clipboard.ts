@@ -4,13 +4,13 @@ import { blocksOf, cellsOf, columnsOf, rowsOf } from "../../model/blocks.ts";
 import { extentOf, pictureBytes } from "../../model/drawings.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
-import { OBJECT_CHARACTER, type Piece } from "../../model/pieces.ts";
+import type { Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { packageBytes, readPackage } from "../../package/package.ts";
 import { markupOf } from "../../xml/serialize.ts";
 import { child, element, elementsOf, type XmlElement, type XmlNode } from "../../xml/tree.ts";
 import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
-import { lineOf, selectedPieces, selectedStretches } from "../commands/selection.ts";
+import { lineOf, selectedPieces, selectedStretches, textIn } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { pastedText } from "./html-reader.ts";
 
@@ -78,7 +78,8 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
     return { "data-picture": name, alt: "Picture" };
   }
 
-  function contentOf({ type, element: object, run, text }: Piece): XmlNode[] {
+  function contentOf(piece: Piece): XmlNode[] {
+    const { type, element: object, run } = piece;
     if (type === "image") {
       const bytes = pictureBytes(object, state, part.name);
       const info = bytes && imageInfoOf(bytes);
@@ -87,7 +88,8 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
       const width = Math.round(extentOf(object).width * PIXELS_PER_POINT);
       return [element("img", { ...addressed(src), ...(width > 0 && { width: String(width) }) })];
     }
-    if (text === OBJECT_CHARACTER) return [];
+    const text = textIn(piece);
+    if (text === "") return [];
     const formatting = formattingOf(child(run, "w:rPr"));
     return [
       Object.entries(TAGS).reduce(
