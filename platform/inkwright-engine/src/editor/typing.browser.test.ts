@@ -229,6 +229,18 @@ test("a click in the margin puts the caret into the line beside it", async () =>
   expect(await textsOf(document)).toEqual(["one", "ytwox", "three"]);
 });
 
+test("a click into the empty rest of a page leads to the end of its text, also below a footnote", async () => {
+  const { document, paragraphs } = await mountEditor(
+    docxOf([paragraph(["Body", noteReference(2)]), paragraph("End")], {
+      footnotes: note(2, "Small print."),
+    }),
+  );
+  const { right, bottom } = paragraphs().at(-1)!.getBoundingClientRect();
+  await clickAt(right - 5, bottom + 60);
+  await press("!");
+  expect(await textsOf(document)).toEqual(["Body\ufffc", "End!"]);
+});
+
 /** Three lines on a narrower page than the next one. Each word takes a line of its own. */
 function linesBesideWiderPage(): Uint8Array {
   const page = (width: number) => `<w:sectPr><w:pgSz w:w="${width}" w:h="12000"/></w:sectPr>`;

@@ -59,7 +59,10 @@ function nearestCell(cells: Element[], x: number): Element | undefined {
   return withText.sort((a, b) => distanceTo(a) - distanceTo(b))[0];
 }
 
-/** The first part that ends below a height, or the last one. There may be thousands. */
+/**
+ * The first part that ends below a height, of which there may be thousands. The empty rest of a page belongs to its
+ * last text, although the notes stand between them.
+ */
 function partAt(parts: readonly Element[], y: number): Element | undefined {
   let [first, last] = [0, parts.length - 1];
   while (first < last) {
@@ -67,5 +70,8 @@ function partAt(parts: readonly Element[], y: number): Element | undefined {
     if (parts[middle]!.getBoundingClientRect().bottom > y) last = middle;
     else first = middle + 1;
   }
-  return parts[first];
+  const endOf = (part: Element | undefined) => part?.getBoundingClientRect().bottom ?? 0;
+  const text = endOf(parts[first]) <= y && parts.findLast((part) => !part.matches("aside"));
+  // Only what is in view can be pointed at.
+  return text && endOf(text) > 0 ? text : parts[first];
 }
