@@ -503,6 +503,28 @@ test("Tab leads through the text, and works in it once somebody does", async () 
   expect((await textsOf(document))[0]).toBe("\tone two");
 });
 
+test("by keys, changes are decided on one after the other", async () => {
+  const { document, root, select } = await mountEditor(
+    docxOf(["a", "b"].map((text, id) => paragraph(["- ", inserted(text, ann(id))]))),
+    "edit",
+    700,
+  );
+  const focusName = () => root.activeElement?.ariaLabel;
+  await expect.poll(() => root.querySelectorAll(".pin")).toHaveLength(2);
+  select([0, 0]);
+  await press("x");
+  (root.querySelector(".card .pin") as HTMLElement).focus();
+  await press("{Enter}");
+  await expect.poll(() => root.querySelector(".card.active")).toBeTruthy();
+  await press("{Tab}");
+  expect(focusName()).toBe("Accept");
+  await press("{Enter}");
+  await expect.poll(() => root.querySelectorAll(".pin")).toHaveLength(1);
+  await press("{Tab}");
+  expect(focusName()).toBe("Show Change by Ann: Inserted b");
+  expect(await textsOf(document)).toEqual(["x- a", "- b"]);
+});
+
 test.each([
   [/^Change by Ann:/, "Accept"],
   [/^Comment by Ann:/, "Resolve"],

@@ -95,19 +95,20 @@ export function drawCard(annotation: Annotation, context: CardContext): HTMLElem
 }
 
 /**
- * Its press moves the focus to the text, where the key for undoing it works. The second press of a double
+ * Its press moves the focus to the text, where the key for undoing it works and Tab leads on to the next card. The second press of a double
  * click doesn't count, as the next card may have come under the pointer.
  */
 function button(
   name: IconName,
   label: string,
-  { attempt, focusText }: CardContext,
+  { session, attempt, focusText }: CardContext,
   work: () => unknown,
 ): HTMLElement {
   return iconButton(name, label, ({ detail }) => {
     if (detail > 1) return;
     focusText();
     attempt(work);
+    session.arrive();
   });
 }
 

@@ -138,11 +138,13 @@ export class FindBar {
     if (this.dom.hidden) return [];
     const matches = this.#matches();
     const { index, isSelected } = this.#current(matches);
-    this.#count.value = !this.#input.value
+    const count = !this.#input.value
       ? ""
       : isSelected
         ? `${index + 1} of ${matches.length}`
         : `${matches.length} found`;
+    // Screen readers would say it again.
+    if (count !== this.#count.value) this.#count.value = count;
     return matches
       .slice(Math.max(0, index - MARKED_MATCHES), index + MARKED_MATCHES)
       .map((match) => ({

@@ -85,11 +85,13 @@ export class Popups {
       placeholder: "Search actions",
     });
     const list = create("div", { class: "menu", role: "menu" });
+    const outcome = create("output");
     const popup = create(
       "div",
       { class: "popup palette", role: "dialog", "aria-label": "Command palette" },
       input,
       list,
+      outcome,
     );
     const close = this.#open(popup);
     const choicesOf = cached((item: MenuItem) =>
@@ -109,6 +111,7 @@ export class Popups {
       const others = items.filter((item) => !isMeant(item)).flatMap(choicesOf);
       const shown = [...found, ...others.filter(isMeant)];
       list.replaceChildren(...shown.map((item) => this.#entry(item, anchor, close)));
+      outcome.value = shown.length === 0 ? "No action matches." : "";
       // Tells screen readers what Enter would run.
       input.ariaActiveDescendantElement = list.querySelector("button");
     };
@@ -142,7 +145,7 @@ export class Popups {
     const cancel = create("button", { type: "button", class: "labelled" }, "Cancel");
     const form = create(
       "form",
-      { class: "popup form", role: "dialog", "aria-label": title },
+      {},
       create("strong", {}, title),
       ...inputs.map((input, index) =>
         fields.length > 1 ? create("label", {}, fields[index]!.label, input) : input,
@@ -156,7 +159,9 @@ export class Popups {
     );
     const asked = () => ({ question, answers: answers() });
     this.#asked = asked;
-    const close = this.#open(form, undefined, (wasByClickElsewhere) => {
+    const attributes = { class: "popup form", role: "dialog", "aria-label": title };
+    const popup = create("div", attributes, form);
+    const close = this.#open(popup, undefined, (wasByClickElsewhere) => {
       if (this.#asked === asked) this.#asked = undefined;
       const isTyped = answers().some((answer, at) => answer !== (fields[at]!.value ?? ""));
       if (wasByClickElsewhere && isTyped)
@@ -168,7 +173,7 @@ export class Popups {
       resolve(answers());
       close();
     });
-    place(form, anchor);
+    place(popup, anchor);
     inputs[0]?.select();
     inputs[0]?.focus();
     return promise;

@@ -47,7 +47,7 @@ export interface SessionChange {
   readonly reveals?: boolean;
   /** What is scrolled into view instead, because it may be far away. */
   readonly elsewhere?: Point | undefined;
-  /** Whether a search or a citation has led the person to the selection. */
+  /** Whether a search, a citation or a card has led the person to the selection. */
   readonly isArrival?: boolean;
 }
 
@@ -224,6 +224,11 @@ export class Session {
   /** Selects what a search or a citation leads to. */
   arriveAt(selection: Selection): void {
     this.select(selection, true);
+    this.arrive();
+  }
+
+  /** Says that the keyboard has come to the selection from elsewhere, as after a button of a card. */
+  arrive(): void {
     this.#emit({ isArrival: true });
   }
 
