@@ -914,8 +914,9 @@ test.each([
   const viewer = await view(await make());
   await viewer.frame.getByRole("status").getByText(reason).waitFor();
   expect(await viewer.button("Highlight").count()).toBe(0);
-  const widget = viewer.frame.locator(".textWidgetAnnotation");
-  expect(await widget.evaluate((each: HTMLElement) => each.inert)).toBe(isFormLocked);
+  // Also whoever can't see the page can read what is in the form.
+  const surname = viewer.frame.getByRole("textbox", { name: "surname" });
+  expect(await surname.isDisabled()).toBe(isFormLocked);
   await expect(viewer.run(({ instance }) => instance.removeAnnotations(["1R"]))).rejects.toThrow(
     reason,
   );
@@ -940,7 +941,9 @@ test("a read-only view drops its tool, locks the form and refuses scripts, until
   await viewer.pickTool("Draw", "inkEditing");
   await viewer.run(({ instance }) => instance.setViewState((state) => state.set("readOnly", true)));
   expect(await viewer.run(({ instance }) => instance.viewState.interactionMode)).toBeNull();
-  expect(await viewer.frame.locator("[inert]").count()).toBe(5);
+  expect(await viewer.frame.locator(".annotationLayer :is(input, select):disabled").count()).toBe(
+    5,
+  );
   await expect(fill()).rejects.toThrow("read-only");
   await viewer.run(({ instance }) =>
     instance.setViewState((state) => state.set("readOnly", false)),

@@ -564,11 +564,25 @@ test.each([
   expect(await page.locator("iframe").count()).toBe(0);
 });
 
+test("screen readers read the field that a form's author has locked", async () => {
+  const viewer = await view(
+    await alteredLease((pdf) => {
+      addForm(pdf);
+      const surname = pdf.getForm().getTextField("surname");
+      surname.setText("Okafor");
+      surname.enableReadOnly();
+    }),
+  );
+  const surname = viewer.frame.getByRole("textbox", { name: "surname" });
+  await surname.waitFor();
+  expect(await surname.inputValue()).toBe("Okafor");
+});
+
 test("a form that is made of XML is drawn and searched, and can't be filled in", async () => {
   const viewer = await view(await xfaForm());
   const field = viewer.pdfPage(1).locator("input");
   expect(await field.inputValue()).toBe("Okafor");
-  expect(await field.evaluate((input) => (input as HTMLElement).inert)).toBe(true);
+  expect(await field.isDisabled()).toBe(true);
   await viewer.pdfPage(1).getByText("Application for a permit").waitFor();
   await viewer.frame.getByRole("status").getByText("read-only").waitFor();
   await viewer.button("Search").click();

@@ -26,8 +26,8 @@ export class Protection {
     this.#tryWriting = tryWriting;
     const guardWidgets = () => {
       for (const widget of pages.scroller.querySelectorAll<HTMLElement>(WIDGETS)) {
-        widget.inert = this.access === "none";
         if (this.#calculated.has(widget.dataset.annotationId!)) unlock(widget);
+        setLocked(widget, this.access === "none");
       }
     };
     pages.events.on("annotationlayerrendered", guardWidgets);
@@ -89,10 +89,29 @@ export class Protection {
   }
 }
 
+function controlsIn(widget: HTMLElement): Iterable<HTMLInputElement> {
+  const controls = "input, textarea, select, button";
+  return widget.matches(controls)
+    ? [widget as HTMLInputElement]
+    : widget.querySelectorAll<HTMLInputElement>(controls);
+}
+
+/** Marks the controls that are locked here, and not by the form's author. */
+const LOCKED = "data-locked";
+
+/** Screen readers still read what a locked field says. */
+function setLocked(widget: HTMLElement, isLocked: boolean): void {
+  widget.inert = isLocked && widget.matches(".pushButton");
+  for (const control of controlsIn(widget)) {
+    const isLockedByAuthor = control.disabled && !control.hasAttribute(LOCKED);
+    if (isLockedByAuthor) continue;
+    control.disabled = isLocked;
+    control.toggleAttribute(LOCKED, isLocked);
+  }
+}
+
 /** Lets a field be typed into whose author has locked it. pdf.js shows such a field as a picture. */
 function unlock(widget: HTMLElement): void {
   widget.classList.add("sandboxModified");
-  for (const field of widget.querySelectorAll<HTMLInputElement>("input, textarea, select")) {
-    field.disabled = false;
-  }
+  for (const control of controlsIn(widget)) control.disabled = false;
 }
