@@ -72,8 +72,10 @@ export function AccessModePicker({
   useEffect(() => {
     if (confirming || isDisabled || !isFocusOwed.current) return;
     isFocusOwed.current = false;
-    // The person may have moved on to the text field while the change was under way.
-    if (document.activeElement === document.body) rootRef.current?.querySelector("button")?.focus();
+    // The person may have gone on writing while the change was under way. The window may have given the lost focus to
+    // another control meanwhile.
+    const isWriting = document.activeElement?.matches("textarea, input");
+    if (!isWriting) rootRef.current?.querySelector("button")?.focus();
   }, [confirming, isDisabled]);
 
   async function apply(next: AccessMode) {

@@ -213,14 +213,19 @@ test.each([0, 288])(
 );
 
 test("going back to the sandbox needs no confirmation", async () => {
-  const onChange = vi.fn();
-  await renderScreen(
-    composer({ autoFocus: true, access: { mode: "full-access", applyNextTurn: true, onChange } }),
-  );
+  const change = Promise.withResolvers<void>();
+  const onChange = vi.fn(() => change.promise);
+  const access = { mode: "full-access", applyNextTurn: true, onChange } as const;
+  const model = { options: MODELS, modelId: "dear", onChange: vi.fn() };
+  await renderScreen(composer({ autoFocus: true, access, model }));
   await userEvent.keyboard("{Tab}{Enter}");
   await expect.element(page.getByRole("menuitemradio", { name: /^Full/ })).toHaveFocus();
   expect(await accessibilityViolations()).toEqual([]);
   await userEvent.keyboard("{ArrowUp}{Enter}");
+  await expect.element(button("Choose access mode")).toBeDisabled();
+  // As the window does with a focus that was lost.
+  (button(/^Model/).element() as HTMLElement).focus();
+  change.resolve();
   await expect.element(button("Choose access mode")).toHaveFocus();
   expect(onChange.mock.calls).toEqual([["sandboxed"]]);
 });
