@@ -137,6 +137,8 @@ test("the command palette also finds what an action would offer", async () => {
   expect(await markupOf(document)).toMatch(
     /^<p><pPr><pStyle val="Heading2"\/><\/pPr><r><t>xone two</,
   );
+  await press("{Control+/}heading 20");
+  await expect.element(page.getByRole("status")).toHaveTextContent("No action matches.");
 });
 
 test("a link is inserted and removed, and a pasted picture is stored", async () => {

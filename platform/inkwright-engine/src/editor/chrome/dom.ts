@@ -17,6 +17,11 @@ export function create<Tag extends keyof HTMLElementTagNameMap>(
   return element;
 }
 
+/** Says something that screen readers say, too. They would say the same words again if these were written again. */
+export function tell(output: HTMLOutputElement, words: string): void {
+  if (output.value !== words) output.value = words;
+}
+
 /** Draws an icon in the colour of the text. */
 export function icon(name: IconName): SVGElement {
   const [svg, path] = ["svg", "path"].map((tag) =>

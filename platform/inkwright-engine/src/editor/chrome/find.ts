@@ -8,7 +8,7 @@ import type { Session } from "../commands/session.ts";
 import type { Passage } from "../surface/highlights.ts";
 import { positionOf } from "../surface/positions.ts";
 import type { Marking, Surface } from "../surface/surface.ts";
-import { create, iconButton } from "./dom.ts";
+import { create, iconButton, tell } from "./dom.ts";
 
 /** At most this many matches on each side of the current one are highlighted. */
 const MARKED_MATCHES = 150;
@@ -143,8 +143,7 @@ export class FindBar {
       : isSelected
         ? `${index + 1} of ${matches.length}`
         : `${matches.length} found`;
-    // Screen readers would say it again.
-    if (count !== this.#count.value) this.#count.value = count;
+    tell(this.#count, count);
     return matches
       .slice(Math.max(0, index - MARKED_MATCHES), index + MARKED_MATCHES)
       .map((match) => ({

@@ -1,6 +1,6 @@
 import { cached } from "../../xml/tree.ts";
 import type { CommentChange, MenuItem, Question, Subject } from "../actions/action.ts";
-import { create, icon, moveFocus } from "./dom.ts";
+import { create, icon, moveFocus, tell } from "./dom.ts";
 
 const EDGE_GAP = 8;
 const NOTICE_MS = 8000;
@@ -111,7 +111,7 @@ export class Popups {
       const others = items.filter((item) => !isMeant(item)).flatMap(choicesOf);
       const shown = [...found, ...others.filter(isMeant)];
       list.replaceChildren(...shown.map((item) => this.#entry(item, anchor, close)));
-      outcome.value = shown.length === 0 ? "No action matches." : "";
+      tell(outcome, shown.length === 0 ? "No action matches." : "");
       // Tells screen readers what Enter would run.
       input.ariaActiveDescendantElement = list.querySelector("button");
     };
