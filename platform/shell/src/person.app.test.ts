@@ -405,6 +405,7 @@ test("a view's download is saved where the person says, and replaces a file only
   for (const name of ["Cancel", "Replace"]) {
     await page.getByRole("button", { name: "Save" }).click();
     await question.waitFor();
+    expect.soft(await accessibilityViolations(page.mainFrame())).toEqual([]);
     expect(readFileSync(target, "utf8")).toBe("old");
     await question.getByRole("button", { name }).click();
   }

@@ -84,6 +84,7 @@ test("by keys alone a person asks, follows a citation, fills in a form, comments
   await expect.poll(first).toBe("Add Comment");
   await keyboard.press("Enter");
   await editor.getByRole("textbox", { name: "Comment" }).waitFor();
+  await inspect("comment form", editor);
   await keyboard.type("Too long\n");
   await editor.getByRole("article", { name: /^Comment by .*: Too long$/ }).waitFor();
   await inspect("comment", editor);

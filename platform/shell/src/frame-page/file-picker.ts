@@ -116,7 +116,7 @@ export function createFilePickers(parts: FilePickersOptions): FilePickers {
       failure,
       element(
         "footer",
-        {},
+        { role: "none" },
         button("New Folder", askName, { className: "create", hidden: kind === "file" }),
         button("Cancel", () => request({ kind: "cancel" })),
         accept,

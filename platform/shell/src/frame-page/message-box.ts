@@ -52,7 +52,7 @@ export function createMessageBoxes({
           element("h1", { id: `message-${id}` }, message),
           element("p", { id: `detail-${id}` }, detail ?? ""),
         ),
-        element("footer", {}, ...drawn),
+        element("footer", { role: "none" }, ...drawn),
       );
       const close = openDialog(dialog, () => finish(cancelButton));
 
