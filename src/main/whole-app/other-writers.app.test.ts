@@ -2,11 +2,14 @@ import { spawn } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { docxOf, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { addForm, alteredLease, unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
+import { paragraph as pdfParagraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { workOn } from "../testing/document-work.ts";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
+import { shownFrames } from "../testing/shown-frames.ts";
 
 test("what another program writes shows on screen beside a log that grows", async () => {
   const { page, write, pathOf } = await workOn({ "notes.md": "Owls.", "app.log": "" });
@@ -86,3 +89,41 @@ test("what others enter in a PDF shows though the caret is in a field, and it st
   const surname = async () => (await field("surname")).inputValue();
   await expect.poll(surname, { timeout: 15_000 }).toBe("Ode");
 });
+
+const lettersOf = (...texts: string[]) => texts.map((text) => docxOf([paragraph(text)]));
+const leasesOf = (...texts: string[]) =>
+  Promise.all(texts.map((text) => samplePdf([pdfParagraph(100, text)])));
+
+test.each<[string, () => Promise<Uint8Array[]> | Uint8Array[]]>([
+  ["letter.docx", () => lettersOf("Owls hunt.", "Bats sleep.")],
+  ["lease.pdf", () => leasesOf("Owls hunt.", "Bats sleep.")],
+])(
+  "%s stays on screen while its file can't be opened, and the person is told",
+  async (name, make) => {
+    const [first, second] = await make();
+    const { person, page, write } = await workOn({ [name]: first! });
+    const shows = async (text: string) => {
+      const frames = await shownFrames(person.app.window);
+      const pages = frames.map((frame) => frame.locator(".sheets, .textLayer").getByText(text));
+      return (await Promise.all(pages.map((found) => found.count()))).some((count) => count > 0);
+    };
+    await expect.poll(() => shows("Owls hunt.")).toBe(true);
+    const notice = page.getByText("The new version of this document can't be opened");
+    const versions = [
+      [new Uint8Array(), "(0 bytes)"],
+      [first!.subarray(0, 400), "damaged"],
+    ] as const;
+    for (const [damaged, reason] of versions) {
+      write(name, damaged);
+      await person.button("Details").click();
+      await page.getByText(reason).waitFor();
+      await notice.waitFor();
+      expect(await shows("Owls hunt.")).toBe(true);
+    }
+    await person.look(`unreadable-${name}`);
+    write(name, second!);
+    await expect.poll(() => shows("Bats sleep.")).toBe(true);
+    expect(await shows("Owls hunt.")).toBe(false);
+    await notice.waitFor({ state: "detached" });
+  },
+);

@@ -23,8 +23,8 @@ export interface ViewerOpenRequest {
   /** The person had their changes to the document tracked when they left it. */
   isReviewed?: boolean;
   /**
-   * Gives the document that is mounted under this key the new bytes. The open rejects when that is not
-   * possible, and when there are unsaved edits.
+   * Shows the new bytes in place of those that are mounted under this key. The open rejects, and these stay on
+   * screen, when the new ones can't be opened, and when there are unsaved edits.
    */
   inPlace?: boolean;
   /** A desk preview, which a job's open of the same bytes may take over. */

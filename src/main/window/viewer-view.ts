@@ -19,6 +19,7 @@ import {
   carryIn,
   crashIfHung,
   focusTextIn,
+  isSavedIn,
   LOAD_TIMEOUT_MS,
   MOUNT_BUDGET_MS,
   type MountTerms,
@@ -37,6 +38,8 @@ import {
   type ViewerOpenRequest,
 } from "./viewer-request.ts";
 import { type SurfaceServices, ViewerSurface } from "./viewer-surface.ts";
+
+const LOOK_MS = 500;
 
 /** What a slot needs of the app. */
 export interface ViewerServices extends SurfaceServices, ChargeServices {
@@ -151,10 +154,7 @@ export class ViewerView {
   /** Resolves when the document is on screen, or when the open was dropped. */
   async open(request: ViewerOpenRequest): Promise<Resumed | undefined> {
     this.#attached();
-    if (this.shows(request.mountKey)) {
-      if (request.inPlace) await this.#takeIn(request);
-      return undefined;
-    }
+    if (this.shows(request.mountKey)) return request.inPlace ? this.#takeIn(request) : undefined;
     const earlier = this.#inFlight;
     if (earlier?.opening.request.mountKey === request.mountKey) return earlier.done;
     // A job's open waits for a preview, in order to take it over.
@@ -353,7 +353,9 @@ export class ViewerView {
       const preview = this.#previewMatching(opening.request);
       if (preview && (await this.#carry(preview, opening))) return undefined;
       if (await this.#showAgain(opening)) return "view";
-      if (!this.#isStale(opening)) return await this.#mount(opening);
+      if (this.#isStale(opening)) return undefined;
+      const hadPage = this.#lastPages.has(documentKey(opening.request));
+      if ((await this.#mount(opening)) && hadPage) return "page";
     } catch (error) {
       if (!this.#isStale(opening)) throw error;
     }
@@ -375,17 +377,47 @@ export class ViewerView {
     return true;
   }
 
-  /** Shows the file as it is now in the view that already has the document. */
-  async #takeIn(request: ViewerOpenRequest): Promise<void> {
+  /** Shows the file as it is now, in the view that already has the document if that can take it in. */
+  async #takeIn(request: ViewerOpenRequest): Promise<Resumed | undefined> {
     const page = this.#surface?.mountedPage;
     if (!page) throw new Error(`the viewer of ${request.subpath} is gone`);
     const held = this.#shown?.base?.revision;
-    if (held !== undefined && held === request.revision && !request.hasUnsavedEdits) return;
+    if (held !== undefined && held === request.revision && !request.hasUnsavedEdits)
+      return undefined;
     const agentSince = request.agentSince?.(held);
-    await takeInAt(page, request.bytes, agentSince);
-    if (!this.#shown || !this.shows(request.mountKey)) return;
+    try {
+      await takeInAt(page, request.bytes, agentSince);
+    } catch (error) {
+      const mayReplace = request.viewerKind === "pdf" && this.shows(request.mountKey);
+      if (mayReplace && (await isSavedIn(page))) return this.#replace(request, page);
+      throw error;
+    }
+    if (!this.#shown || !this.shows(request.mountKey)) return undefined;
     if (agentSince !== undefined) this.noteEdit();
     this.#shown.base = request.onHeld?.(this.source.id);
+    return undefined;
+  }
+
+  /**
+   * Shows the file as it is now in a new view, at the same page. The old one stays on screen until the new one
+   * has loaded and the person has left it, and for good if the file can't be opened or there are edits by then.
+   */
+  async #replace(request: ViewerOpenRequest, page: ShellPage): Promise<Resumed | undefined> {
+    const resumePageIndex = this.#pageReport?.pageIndex;
+    const opening = {
+      request: { ...request, resumePageIndex },
+      mayCarry: false,
+      generation: this.#generation,
+      abandoned: false,
+    };
+    const isShown = await this.#mount(opening, async () => {
+      while (!this.#isStale(opening) && !(await unmountIn(page, true))) {
+        if (!(await isSavedIn(page)))
+          throw new Error(`${request.subpath} has been edited meanwhile`);
+        await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+      }
+    });
+    return isShown ? "page" : undefined;
   }
 
   #previewMatching(request: ViewerOpenRequest): ViewerOpenRequest | null {
@@ -418,28 +450,30 @@ export class ViewerView {
     return true;
   }
 
-  async #mount(opening: Opening): Promise<Resumed | undefined> {
+  /** Returns whether the document is on screen. That waits for `whenFree` once the document has loaded. */
+  async #mount(opening: Opening, whenFree?: () => Promise<void>): Promise<boolean> {
     const { request } = opening;
     const lastPage = this.#lastPages.get(documentKey(request));
     const surface = this.#attached();
     this.#services.assertMountAllowed();
     const metered = this.#services.metered();
     const payment = metered ? await this.#pay(request, surface) : "none";
-    if (this.#isStale(opening)) return undefined;
+    if (this.#isStale(opening)) return false;
     const resumePageIndex = request.resumePageIndex ?? lastPage;
     const terms = this.#termsFor({ ...request, resumePageIndex }, metered);
     const view = await surface.viewToMountIn(payment !== "deferred");
     try {
-      if (this.#isStale(opening)) return undefined;
+      if (this.#isStale(opening)) return false;
       this.#mounting.add(view.page.id);
       const pageReport = await mountIn(view.page, terms, request.bytes);
-      if (this.#isStale(opening)) return undefined;
+      await whenFree?.();
+      if (this.#isStale(opening)) return false;
       this.#charges.settle(request, payment);
       surface.adopt(view);
       this.#pageReport = pageReport;
       this.#hold(request);
       if (request.hasUnsavedEdits) this.#services.onShownWithEdits();
-      return lastPage === undefined ? undefined : "page";
+      return true;
     } finally {
       this.#mounting.delete(view.page.id);
       surface.discard(view);

@@ -1,4 +1,3 @@
-import { isViewOnlyFormat } from "@kyr/agent-protocol/documents.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
@@ -12,16 +11,15 @@ import { topMountKey, updateCanvas } from "./canvas-store.ts";
 import { recordMount } from "./document-reads.ts";
 import { CANVAS_SLOT, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
-const LOOK_MS = 500;
-
 /**
- * Shows another writer's change to the file, in place if the viewer supports that, or else when the
- * person has left what they are typing or drawing. If they have started editing meanwhile, changes
- * nothing and returns the disk's revision.
+ * Shows another writer's change to the file. Until that is loaded, and the person has left what they are typing
+ * or drawing, the document stays as it is. If they have started editing meanwhile, changes nothing and returns
+ * the disk's revision. Rejects, and changes nothing, when the new version can't be opened.
  */
 export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRevision | null> {
   const viewer = onScreen.get()?.viewer;
-  if (viewer?.live && viewer.applyDiskBytes) {
+  if (!viewer) return takeInNatively(document);
+  if (viewer.live && viewer.applyDiskBytes) {
     const { bytes, revision, agentSince } = await desktop().openDocumentBytes(
       document.agentId,
       document.docPath,
@@ -30,45 +28,44 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
     if (viewer.live.isDirty()) return revision;
     if (await viewer.applyDiskBytes(bytes, agentSince)) return null;
   }
-  if (!viewer && (await takeInNatively(document))) return null;
-  let page = viewer ? null : await nativePage();
-  if (loadedDocument() !== document) return null;
-  // Only the viewer knows whether somebody is at work in it at this very moment.
-  while (!viewer && !(await desktop().releaseViewerDocument(CANVAS_SLOT, true))) {
-    if ((await desktop().openDocumentDirty())?.dirty) {
-      const now = await desktop().observeOpenDocument(document.agentId, document.docPath);
-      return now.kind === "moved" ? now.disk : null;
-    }
-    // One call waits for all changes.
-    if ((onScreen.get()?.runningTakeIns ?? 0) > 1) return null;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-    page = await nativePage();
-    if (loadedDocument() !== document) return null;
-  }
-  remount(document, page);
+  remount(document, null);
   return null;
 }
 
 /** What takes in the changes of the documents on screen, by mount key. */
 const nativeTakeIns = new JoiningQueue<NativeMount>();
 
-/**
- * Shows the new content in the native viewer on screen, which keeps the keyboard and the caret. Waits for a
- * pause of the person's work, and then reads the file once, however often it has changed.
- */
-async function takeInNatively({ agentId, docPath }: MountedDocument): Promise<boolean> {
+/** Waits for a pause of the person's work, and then reads the file once, however often it has changed. */
+async function takeInNatively(document: MountedDocument): Promise<DiskRevision | null> {
+  const { agentId, docPath } = document;
   const mountKey = topMountKey.get();
-  if (isViewOnlyFormat(docPath) || mountKey === undefined) return false;
+  if (mountKey === undefined) return null;
   try {
-    const { resumed: _, ...report } = await nativeTakeIns.run(mountKey, () =>
+    const { resumed, ...report } = await nativeTakeIns.run(mountKey, () =>
       desktop().mountViewerDocument(CANVAS_SLOT, agentId, docPath, mountKey),
     );
     recordMount(agentId, { docPath }, report);
-    return true;
+    if (resumed) await markCitationAgain(document);
+    return null;
   } catch (error) {
-    // The file was written anew, or the person has edits.
-    console.debug("[renderer] a document can't be changed in place:", error);
-    return false;
+    if (loadedDocument() !== document) return null;
+    const [now, edits] = await Promise.all([
+      desktop().observeOpenDocument(agentId, docPath),
+      desktop().openDocumentDirty(),
+    ]);
+    if (!edits?.dirty) throw error;
+    return now.kind === "moved" ? now.disk : null;
+  }
+}
+
+/** Marks the cited passage in a viewer that has replaced another. The document may have lost it. */
+async function markCitationAgain(document: MountedDocument): Promise<void> {
+  try {
+    const citation = await onScreen.get()?.activeCitation?.();
+    if (!citation || loadedDocument() !== document) return;
+    await desktop().showViewerCitation({ ...citation, keepsPlace: true });
+  } catch (error) {
+    console.debug("[renderer] a citation can't be marked again:", error);
   }
 }
 

@@ -32,6 +32,16 @@ test.each<[DiskSyncEvent, string, string]>([
   expect(steps).toEqual([fromTracking, fromMissing, "conflict first none"]);
 });
 
+test("a version that can't be opened is read once", () => {
+  const failed = { type: "unreadable", disk: "second", reason: "damaged" } as const;
+  const { state, effect } = stepDiskSync(TRACKING, failed);
+  expect(effect).toEqual({ type: "announce-unreadable", reason: "damaged" });
+  expect(stepDiskSync(state, observed(MOVED))).toEqual({ state, effect: { type: "none" } });
+  const later = observed({ kind: "moved", disk: "third" });
+  expect(stepDiskSync(state, later).effect).toEqual({ type: "reload", disk: "third" });
+  expect(stepDiskSync(state, observed({ kind: "unchanged" })).state).toEqual(TRACKING);
+});
+
 test("only a conflict can be resolved", () => {
   expect(stepDiskSync(CONFLICT, { type: "resolved", choice: "keep" })).toEqual({
     state: TRACKING,

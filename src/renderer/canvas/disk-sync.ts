@@ -7,6 +7,8 @@ export type DiskSyncState =
   | { readonly phase: "tracking" }
   /** The file is gone, and the person has been told. */
   | { readonly phase: "missing" }
+  /** Another program has written a version that can't be opened, and the person has been told. */
+  | { readonly phase: "unreadable"; readonly disk: DiskRevision }
   /** Both the screen and the disk have changed, and the person is being asked. */
   | { readonly phase: "conflict"; readonly disk: DiskRevision };
 
@@ -19,6 +21,8 @@ export type ConflictChoice = "keep" | "reload";
 /** An input to the state machine of the disk sync. */
 export type DiskSyncEvent =
   | { readonly type: "observed"; readonly observation: DiskObservation; readonly dirty: boolean }
+  /** The disk's version can't be opened. */
+  | { readonly type: "unreadable"; readonly disk: DiskRevision; readonly reason: string }
   /** A save found another revision on disk. */
   | { readonly type: "refused"; readonly disk: DiskRevision }
   | { readonly type: "resolved"; readonly choice: ConflictChoice };
@@ -28,7 +32,9 @@ export type DiskSyncEvent =
  * edits.
  */
 export type DiskSyncEffect =
-  | { readonly type: "none" | "ask" | "announce-missing" | "reload" | "discard" }
+  | { readonly type: "none" | "ask" | "announce-missing" | "discard" }
+  | { readonly type: "reload"; readonly disk: DiskRevision }
+  | { readonly type: "announce-unreadable"; readonly reason: string }
   | { readonly type: "save"; readonly overwrite: DiskRevision };
 
 interface DiskSyncStep {
@@ -52,6 +58,13 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
   }
   if (state.phase === "conflict") return { state, effect: NONE };
   if (event.type === "refused") return conflict(event.disk);
+  if (event.type === "unreadable") {
+    const { disk, reason } = event;
+    return {
+      state: { phase: "unreadable", disk },
+      effect: { type: "announce-unreadable", reason },
+    };
+  }
 
   const { observation, dirty } = event;
   switch (observation.kind) {
@@ -62,8 +75,12 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
       return { state: { phase: "missing" }, effect: { type: "announce-missing" } };
     case "unchanged":
       return tracking(NONE);
-    case "moved":
-      return dirty ? conflict(observation.disk) : tracking({ type: "reload" });
+    case "moved": {
+      const { disk } = observation;
+      if (dirty) return conflict(disk);
+      const isUnreadable = state.phase === "unreadable" && state.disk === disk;
+      return isUnreadable ? { state, effect: NONE } : tracking({ type: "reload", disk });
+    }
   }
 }
 

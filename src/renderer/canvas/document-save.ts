@@ -1,6 +1,7 @@
+import { errorMessage } from "@kyr/agent-ui/lib/error-message.ts";
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
-import { dismissToast, pushToast, reportAs } from "../shared/app-toasts.ts";
+import { dismissToast, type NewToast, pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { derive } from "../shared/store.ts";
 import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
@@ -25,6 +26,9 @@ export const AUTOSAVE_IDLE_MS = 800;
 
 /** How long after the first unsaved edit the document is saved, though the person types on. */
 export const AUTOSAVE_LATEST_MS = 5_000;
+
+/** A program that is still writing a file pauses for less than this. */
+const LONGEST_WRITE_PAUSE_MS = 2_000;
 
 /** Whether the document on screen differs from its file; undefined while that is not known. */
 export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChanges);
@@ -178,10 +182,20 @@ export function dispatchDiskSync(
       cancelAutosave();
       break;
     case "announce-missing":
-      announceMissing(document);
+      announceWhile(document, {
+        title: "The file behind this document is gone",
+        body: `${document?.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
+      });
+      break;
+    case "announce-unreadable":
+      announceWhile(document, {
+        title: "The new version of this document can't be opened",
+        body: `Another program has changed ${document?.docPath}. What is on screen is the version before that.`,
+        detail: effect.reason,
+      });
       break;
     case "reload":
-      if (document) takeInOrAsk(document).catch(reportAs("openDocumentBytes"));
+      if (document) takeInOrAsk(document, effect.disk).catch(reportAs("observeOpenDocument"));
       break;
     case "discard":
       discardMine(document, document?.docPath ?? mount.embeddedPath).catch(
@@ -196,17 +210,16 @@ export function dispatchDiskSync(
   }
 }
 
-/** Says that the file is gone, for as long as it is and the document is on screen. */
-function announceMissing(document: MountedDocument | undefined): void {
-  const toast = pushToast({
-    kind: "error",
-    title: "The file behind this document is gone",
-    body: `${document?.docPath} was deleted or moved. What is on screen is still open, but it cannot be saved until the file is back.`,
-    isLasting: true,
-  });
+/** Shows a toast for as long as the document is on screen and its file stays in this state. */
+function announceWhile(
+  document: MountedDocument | undefined,
+  message: Pick<NewToast, "title" | "body" | "detail">,
+): void {
+  const toast = pushToast({ kind: "error", ...message, isLasting: true });
+  const state = onScreen.get()?.diskSync;
   const stop = onScreen.subscribe(() => {
     const mount = onScreen.get();
-    if (mount?.document === document && mount?.diskSync.phase === "missing") return;
+    if (mount?.document === document && mount?.diskSync === state) return;
     stop();
     dismissToast(toast);
   });
@@ -222,16 +235,34 @@ async function discardMine(
   if (outcome.status === "conflict") noteConflict(document, outcome);
 }
 
-async function takeInOrAsk(document: MountedDocument): Promise<void> {
+async function takeInOrAsk(document: MountedDocument, disk: DiskRevision): Promise<void> {
   countTakeIns(document, 1);
   try {
-    const disk = await takeInDiskWrite(document);
-    if (!disk) return;
-    const observation = { kind: "moved", disk } as const;
-    dispatchDiskSync(document, { type: "observed", observation, dirty: true });
+    const newer = await takeInDiskWrite(document);
+    if (newer) {
+      const observation = { kind: "moved", disk: newer } as const;
+      dispatchDiskSync(document, { type: "observed", observation, dirty: true });
+    }
+  } catch (error) {
+    console.warn(`[renderer] the new version of ${document.docPath} can't be shown:`, error);
+    setTimeout(() => {
+      noteUnreadable(document, disk, error).catch(reportAs("observeOpenDocument"));
+    }, LONGEST_WRITE_PAUSE_MS);
   } finally {
     countTakeIns(document, -1);
   }
+}
+
+/** Notes that a version can't be opened, unless the other program has gone on writing. */
+async function noteUnreadable(
+  document: MountedDocument,
+  disk: DiskRevision,
+  error: unknown,
+): Promise<void> {
+  if (loadedDocument() !== document) return;
+  const now = await desktop().observeOpenDocument(document.agentId, document.docPath);
+  if (now.kind !== "moved" || now.disk !== disk) return;
+  dispatchDiskSync(document, { type: "unreadable", disk, reason: errorMessage(error) });
 }
 
 function countTakeIns(document: MountedDocument, change: 1 | -1): void {

@@ -65,6 +65,8 @@ export interface OnScreen {
   readonly startPage?: number | undefined;
   /** The line at which a text that is loaded anew has its caret. */
   readonly startLine?: number | undefined;
+  /** Finds the citation at which a native viewer opens the document unless it is told another. */
+  readonly activeCitation?: () => Promise<CitationTarget | null>;
   /** A citation that waits for the viewer. */
   readonly citation?: CitationTarget | undefined;
 }

@@ -4,6 +4,7 @@ import { job } from "@kyr/agent-ui/testing/records.ts";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { MountReport } from "@kyr/agent-ui/viewer/shared/mounted.ts";
 import { leaveText, leftText } from "@kyr/agent-ui/viewer/text/left-texts.ts";
+import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
 import { expect, test, vi } from "vitest";
 import { authStatus } from "../shared/account-status.ts";
 import { toasts } from "../shared/app-toasts.ts";
@@ -18,6 +19,7 @@ import {
 } from "./canvas-operations.ts";
 import { documentTabs, panelError, topDocument, topMountKey } from "./canvas-store.ts";
 import { announcedContext, paneSize } from "./context-announcer.ts";
+import { reloadKeepingPlace } from "./disk-reload.ts";
 import { listVersions } from "./document-reads.ts";
 import { loadedDocument } from "./on-screen.ts";
 import {
@@ -43,9 +45,9 @@ function viewing(docPaths: string[], script: DesktopScript = {}) {
   }).desktop;
 }
 
-/** Changes the file of the document on top in such a way that its viewer can't take it in. */
-function rewriteOnDisk(desktop: ReturnType<typeof viewing>): void {
-  desktop.mountViewerDocument.mockRejectedValueOnce(new Error("written anew"));
+/** Changes the file of the document on top, which its viewer then takes in as the result says. */
+function rewriteOnDisk(desktop: ReturnType<typeof viewing>, result: NativeMount): void {
+  desktop.mountViewerDocument.mockResolvedValueOnce(result);
   desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
   desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
 }
@@ -96,38 +98,36 @@ test("the agent learns that a document which could not be opened can't be edited
 test("a historical version is not followed on disk, cited, resumed or called editable", async () => {
   const desktop = viewing(["a.pdf"]);
   await mountTop();
-  rewriteOnDisk(desktop);
-  await expect.poll(topMountKey.get).toBe("job a.pdf#1");
   selectVersion(3);
-  await expect.poll(topMountKey.get).toBe("job a.pdf@v3#1");
+  await expect.poll(topMountKey.get).toBe("job a.pdf@v3");
   desktop.showViewerCitation.mockClear();
   await mountTop();
-  expect(desktop.mountViewerDocument.mock.lastCall).toEqual([0, JOB, "a.pdf", "job a.pdf@v3#1", 3]);
+  expect(desktop.mountViewerDocument.mock.lastCall).toEqual([0, JOB, "a.pdf", "job a.pdf@v3", 3]);
   expect(topDocument.get()?.mount).toEqual({ known: true, version: 3 });
   expect(loadedDocument()).toBeUndefined();
   expect(desktop.showViewerCitation).not.toHaveBeenCalled();
   expect(announcedContext(JOB)).not.toHaveProperty("editable");
 });
 
-test("a PDF to which others have appended is changed in place, and its new version is known", async () => {
+test("a PDF that others have changed stays where it is, and its new version and marks are known", async () => {
   const desktop = viewing(["a.pdf"]);
   await mountTop();
-  desktop.mountViewerDocument.mockResolvedValueOnce({ known: true, version: 5 });
-  desktop.observeOpenDocument.mockResolvedValueOnce({ kind: "moved", disk: "1".repeat(64) });
-  desktop.emit({ type: "fs-changed", agentId: JOB, root: "/work" });
+  rewriteOnDisk(desktop, { known: true, version: 5 });
   await expect.poll(() => topDocument.get()?.mount).toEqual({ known: true, version: 5 });
+  expect(desktop.showViewerCitation.mock.calls).toEqual([[ACTIVE]]);
+  rewriteOnDisk(desktop, { known: true, version: 1, resumed: "page" });
+  await expect.poll(() => desktop.showViewerCitation.mock.calls).toEqual([[ACTIVE], [MARKS_ONLY]]);
+  expect(topDocument.get()?.mount).toEqual({ known: true, version: 1 });
   expect(topMountKey.get()).toBe("job a.pdf");
 });
 
-test("a PDF that was written anew on disk is mounted again at its page, once", async () => {
+test("a PDF that is loaded anew opens at its page, once", async () => {
   const desktop = viewing(["a.pdf"]);
   await mountTop();
-  rewriteOnDisk(desktop);
-  await expect.poll(topMountKey.get).toBe("job a.pdf#1");
+  await reloadKeepingPlace(loadedDocument());
   await mountTop();
   await mountTop();
   expect(desktop.mountViewerDocument.mock.calls.map((call) => call[5])).toEqual([
-    undefined,
     undefined,
     7,
     undefined,

@@ -132,7 +132,9 @@ export async function mountInViewer(
   recordMount(agentId, { docPath, version }, report);
   if (!document || !isCurrent()) return;
   if (!onScreen.get()?.isLoaded) void followNativePage(document);
-  updateOnScreen(document, { isLoaded: true, diskSync: INITIAL_DISK_SYNC });
+  const activeCitation = async () =>
+    version === undefined ? activeCitationTarget(agentId, docPath) : null;
+  updateOnScreen(document, { isLoaded: true, diskSync: INITIAL_DISK_SYNC, activeCitation });
   if (version === undefined) {
     reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
     const editable = !document.readOnly && !isViewOnlyFormat(docPath);
@@ -142,8 +144,7 @@ export async function mountInViewer(
   const pending = takeCitation(document);
   const comesBack = !pending && (startsAtPage || resumed !== undefined);
   try {
-    const citation =
-      pending ?? (version === undefined ? await activeCitationTarget(agentId, docPath) : null);
+    const citation = pending ?? (await activeCitation());
     if (!citation || !isCurrent()) return;
     await desktop().showViewerCitation(comesBack ? { ...citation, keepsPlace: true } : citation);
   } catch (error) {

@@ -138,8 +138,8 @@ function handleOf(
       onEdited,
       onReviewed,
       makeEditable,
-      applyDiskBytes,
     }),
+    applyDiskBytes,
     sampleAttention: () =>
       Promise.try(() => sampleInkwrightAttention(editor, editor.getEditorMode())).catch(() => null),
     focus: () => editor.focus(),
