@@ -48,42 +48,47 @@ export async function handleCanvasRequest(request: CanvasHostRequest): Promise<u
   return serve(request);
 }
 
-/** The page that appears once the person has answered about the edits in its place. */
-let waitingPage: CanvasHostRequest | undefined;
+/** A request to show a page. */
+type RenderRequest = Extract<CanvasHostRequest, { op: "render" }>;
+
+/** By job and page, the pages that appear once the person has answered about the edits in their place. */
+const waitingPages = new Map<string, Map<string, RenderRequest>>();
 
 /**
  * Saves the edits on screen before a page takes their place. The main process waits only seconds for a page,
  * too short for the person to answer. So the agent is refused when they have to be asked, and the page
  * appears after their answer.
  */
-async function makeWayForPage(request: CanvasHostRequest): Promise<void> {
-  const { agentId } = request;
+async function makeWayForPage(request: RenderRequest): Promise<void> {
+  const { agentId, pageId } = request;
   const displaced = { subject: OPEN_DOCUMENT, action: "shown" };
   let reason: string | undefined;
   const noteReason = (error: unknown) => {
     reason = describeError(error);
   };
-  if (!waitingPage) {
+  if (!waitingPages.has(agentId)) {
     const outcome = await settleInPause(agentId, displaced, () =>
       withEditsSavedThen(() => {}, noteReason),
     );
     if (outcome !== "kept") return assertEditsSettled(outcome, displaced, reason);
-    void showAfterAnswer(agentId, displaced);
+    if (!waitingPages.has(agentId)) void showAfterAnswer(agentId, displaced);
   }
-  waitingPage = request;
+  waitingPages.get(agentId)?.set(pageId, request);
   throw new Error(
     "the person is being asked whether to save the open document's edits first; the page appears when they agree, so don't show it again",
   );
 }
 
 async function showAfterAnswer(agentId: string, displaced: Displaced): Promise<void> {
+  const pages = new Map<string, RenderRequest>();
+  waitingPages.set(agentId, pages);
   try {
     // The agent has its answer, and counts on the page.
     const ask = () => askAboutEdits(agentId, Infinity);
     const outcome = await settleInPause(agentId, displaced, ask, Infinity);
-    if (waitingPage && outcome === "proceeded") serve(waitingPage);
+    if (outcome === "proceeded") for (const page of pages.values()) serve(page);
   } finally {
-    waitingPage = undefined;
+    waitingPages.delete(agentId);
   }
 }
 

@@ -394,7 +394,7 @@ test("whoever types on in a text keeps it on screen, and is asked nothing", asyn
   expect(tabsOf()).toBe("a.md [b.md]");
 });
 
-test("a page that the agent was promised appears, however long the person types on", async () => {
+test("all pages that the agent was promised appear, however long the person types on", async () => {
   const { type, file, request } = editing({
     settleEdits(mayAsk) {
       if (!mayAsk) type();
@@ -402,14 +402,16 @@ test("a page that the agent was promised appears, however long the person types 
     },
   });
   file.dirty = true;
-  await expect(request(renderRequest("Plan"))).rejects.toThrow("the page appears when they agree");
+  for (const title of ["Plan", "Budget"]) {
+    await expect(request(renderRequest(title))).rejects.toThrow("the page appears when they agree");
+  }
   for (let second = 0; second < 20; second++) {
     type();
     await pass(1000);
   }
   expect(tabsOf()).toBe("a.md [b.md]");
   await pass(3 * LONGEST_BREAK_MS);
-  expect(tabsOf()).toBe("a.md b.md [Plan]");
+  expect(tabsOf()).toBe("a.md b.md Plan [Budget]");
 });
 
 test("edits are saved also when agents can't reach the document", async () => {
