@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { docxOf, paragraph } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { addForm, alteredLease, unopened } from "@kyr/pagewell-viewer/testing/fixtures.ts";
+import { eventually } from "@kyr/test-kit/eventually.ts";
 import { paragraph as pdfParagraph, samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -127,3 +128,42 @@ test.each<[string, () => Promise<Uint8Array[]> | Uint8Array[]]>([
     await notice.waitFor({ state: "detached" });
   },
 );
+
+test("whoever edits a document whose file can't be opened learns that theirs is the only version", async () => {
+  const letter = docxOf([paragraph("Dear Ben,")]);
+  const { person, page, write, bytesOf } = await workOn({ "letter.docx": letter });
+  const { window } = person.app;
+  const greeting = await eventually(async () => {
+    const frames = await shownFrames(window);
+    const places = frames.map((frame) => frame.locator(".sheets").getByText("Dear Ben,"));
+    const counts = await Promise.all(places.map((place) => place.count()));
+    return places[counts.findIndex((count) => count > 0)]!.first();
+  });
+  await greeting.click();
+  const damaged = letter.subarray(0, letter.length >> 1);
+  write("letter.docx", damaged);
+  await page.getByText("The new version of this document can't be opened").waitFor();
+  await window.keyboard.type("Mine");
+  await page.getByText("yours is the only version that can be read").waitFor();
+  expect(bytesOf("letter.docx").equals(damaged)).toBe(true);
+  await person.button("Keep mine, overwrite the file").click();
+  await expect.poll(() => bytesOf("letter.docx").length).toBeGreaterThan(damaged.length);
+});
+
+test("a text keeps its place while another program writes its file anew", async () => {
+  const notes = Array.from({ length: 500 }, (_, line) => `Owl ${line}`).join("\n");
+  const { person, page, write, editor } = await workOn({ "notes.md": notes });
+  await editor.click();
+  await person.app.window.keyboard.press("ControlOrMeta+End");
+  const last = editor.getByText("Owl 499");
+  for (const size of [0, 500, 2000]) {
+    write("notes.md", notes.slice(0, size));
+    await sleep(1000);
+    expect(await last.isVisible()).toBe(true);
+  }
+  write("notes.md", `Bats.\n${notes}`);
+  await page.getByText("Ln 501").waitFor();
+  expect(await last.isVisible()).toBe(true);
+  write("notes.md", "Gone.");
+  await editor.getByText("Gone.").waitFor();
+});

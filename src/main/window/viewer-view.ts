@@ -465,7 +465,8 @@ export class ViewerView {
     try {
       if (this.#isStale(opening)) return false;
       this.#mounting.add(view.page.id);
-      const pageReport = await mountIn(view.page, terms, request.bytes);
+      const mounting = mountIn(view.page, terms, request.bytes);
+      const pageReport = await mounting.finally(() => this.#mounting.delete(view.page.id));
       await whenFree?.();
       if (this.#isStale(opening)) return false;
       this.#charges.settle(request, payment);
@@ -475,7 +476,6 @@ export class ViewerView {
       if (request.hasUnsavedEdits) this.#services.onShownWithEdits();
       return true;
     } finally {
-      this.#mounting.delete(view.page.id);
       surface.discard(view);
     }
   }

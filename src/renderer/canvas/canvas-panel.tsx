@@ -16,6 +16,7 @@ import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
 import {
   diskConflict,
   handleDocumentEdited,
+  isConflictUnreadable,
   resolveDiskConflict,
   unsavedChanges,
 } from "./document-save.ts";
@@ -99,10 +100,12 @@ export function CanvasPanel({ activeCitationTarget, ...props }: CanvasPanelProps
 /** The conflict dialog, while the document on screen and its file have both changed. */
 export function DiskConflictQuestion() {
   const conflict = useStore(diskConflict);
+  const isUnreadable = useStore(isConflictUnreadable);
   if (!conflict) return null;
   return (
     <DiskConflictDialog
       docPath={conflict}
+      isUnreadable={isUnreadable}
       onReload={() => resolveDiskConflict("reload")}
       onKeep={() => resolveDiskConflict("keep")}
     />

@@ -1,6 +1,10 @@
 import type { MountedDocument } from "@kyr/agent-ui/viewer/shared/mounted.ts";
+import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
 import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
-import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
+import type {
+  MountedDocument as NativeMount,
+  OpenedDocumentBytes,
+} from "@kyr/desktop-protocol/results.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { JoiningQueue } from "@kyr/node-kit/keyed-queue.ts";
 import { reportIpcError } from "../shared/app-toasts.ts";
@@ -11,6 +15,9 @@ import { topMountKey, updateCanvas } from "./canvas-store.ts";
 import { recordMount } from "./document-reads.ts";
 import { CANVAS_SLOT, loadedDocument, onScreen, updateOnScreen } from "./on-screen.ts";
 
+/** A program that is still writing a file pauses for less than this. */
+export const LONGEST_WRITE_PAUSE_MS = 2_000;
+
 /**
  * Shows another writer's change to the file. Until that is loaded, and the person has left what they are typing
  * or drawing, the document stays as it is. If they have started editing meanwhile, changes nothing and returns
@@ -20,16 +27,32 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
   const viewer = onScreen.get()?.viewer;
   if (!viewer) return takeInNatively(document);
   if (viewer.live && viewer.applyDiskBytes) {
-    const { bytes, revision, agentSince } = await desktop().openDocumentBytes(
-      document.agentId,
-      document.docPath,
-    );
+    const { bytes, revision, agentSince } = await readWritten(document, viewer);
     if (onScreen.get()?.viewer !== viewer) return null;
     if (viewer.live.isDirty()) return revision;
     if (await viewer.applyDiskBytes(bytes, agentSince)) return null;
   }
   remount(document, null);
   return null;
+}
+
+/**
+ * Reads a text that another program has written. One that is shorter than before may not be complete yet, so it
+ * is read again until nothing more comes; otherwise the person would lose their place in it.
+ */
+async function readWritten(
+  { agentId, docPath }: MountedDocument,
+  viewer: ViewerHandle,
+): Promise<OpenedDocumentBytes> {
+  let last: DiskRevision | undefined;
+  for (;;) {
+    const read = await desktop().openDocumentBytes(agentId, docPath);
+    const isLonger = read.bytes.length >= (viewer.textLength?.() ?? 0);
+    const isComplete = isLonger || read.agentSince !== undefined || read.revision === last;
+    if (isComplete || onScreen.get()?.viewer !== viewer) return read;
+    last = read.revision;
+    await new Promise((resolve) => setTimeout(resolve, LONGEST_WRITE_PAUSE_MS));
+  }
 }
 
 /** What takes in the changes of the documents on screen, by mount key. */

@@ -40,6 +40,7 @@ test("a version that can't be opened is read once", () => {
   const later = observed({ kind: "moved", disk: "third" });
   expect(stepDiskSync(state, later).effect).toEqual({ type: "reload", disk: "third" });
   expect(stepDiskSync(state, observed({ kind: "unchanged" })).state).toEqual(TRACKING);
+  expect(stepDiskSync(state, observed(MOVED, true)).state).toMatchObject({ isUnreadable: true });
 });
 
 test("only a conflict can be resolved", () => {

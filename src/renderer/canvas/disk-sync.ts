@@ -10,7 +10,7 @@ export type DiskSyncState =
   /** Another program has written a version that can't be opened, and the person has been told. */
   | { readonly phase: "unreadable"; readonly disk: DiskRevision }
   /** Both the screen and the disk have changed, and the person is being asked. */
-  | { readonly phase: "conflict"; readonly disk: DiskRevision };
+  | { readonly phase: "conflict"; readonly disk: DiskRevision; readonly isUnreadable?: true };
 
 /** The file on disk, against the revision that the document was opened from or last saved as. */
 export type DiskObservation = OpenDocumentObservation;
@@ -57,7 +57,7 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
     return tracking(keep ? { type: "save", overwrite: state.disk } : { type: "discard" });
   }
   if (state.phase === "conflict") return { state, effect: NONE };
-  if (event.type === "refused") return conflict(event.disk);
+  if (event.type === "refused") return conflict(event.disk, state);
   if (event.type === "unreadable") {
     const { disk, reason } = event;
     return {
@@ -77,9 +77,9 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
       return tracking(NONE);
     case "moved": {
       const { disk } = observation;
-      if (dirty) return conflict(disk);
-      const isUnreadable = state.phase === "unreadable" && state.disk === disk;
-      return isUnreadable ? { state, effect: NONE } : tracking({ type: "reload", disk });
+      if (dirty) return conflict(disk, state);
+      if (isUnreadable(disk, state)) return { state, effect: NONE };
+      return tracking({ type: "reload", disk });
     }
   }
 }
@@ -88,6 +88,11 @@ function tracking(effect: DiskSyncEffect): DiskSyncStep {
   return { state: INITIAL_DISK_SYNC, effect };
 }
 
-function conflict(disk: DiskRevision): DiskSyncStep {
-  return { state: { phase: "conflict", disk }, effect: { type: "ask" } };
+function conflict(disk: DiskRevision, before: DiskSyncState): DiskSyncStep {
+  const known = isUnreadable(disk, before) && { isUnreadable: true as const };
+  return { state: { phase: "conflict", disk, ...known }, effect: { type: "ask" } };
+}
+
+function isUnreadable(disk: DiskRevision, state: DiskSyncState): boolean {
+  return state.phase === "unreadable" && state.disk === disk;
 }

@@ -4,7 +4,7 @@ import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { dismissToast, type NewToast, pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { derive } from "../shared/store.ts";
-import { reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
+import { LONGEST_WRITE_PAUSE_MS, reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
 import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
 import {
   type Autosave,
@@ -27,9 +27,6 @@ export const AUTOSAVE_IDLE_MS = 800;
 /** How long after the first unsaved edit the document is saved, though the person types on. */
 export const AUTOSAVE_LATEST_MS = 5_000;
 
-/** A program that is still writing a file pauses for less than this. */
-const LONGEST_WRITE_PAUSE_MS = 2_000;
-
 /** Whether the document on screen differs from its file; undefined while that is not known. */
 export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChanges);
 
@@ -38,6 +35,12 @@ export const diskConflict = derive([onScreen], (mount) =>
   mount?.diskSync.phase === "conflict"
     ? (mount.document?.docPath ?? mount.embeddedPath)
     : undefined,
+);
+
+/** Whether the disk's version in that question is known to be one that can't be opened. */
+export const isConflictUnreadable = derive(
+  [onScreen],
+  (mount) => mount?.diskSync.phase === "conflict" && mount.diskSync.isUnreadable === true,
 );
 
 /** "refused": the file has changed on disk, and nothing was written. */
@@ -244,7 +247,7 @@ async function takeInOrAsk(document: MountedDocument, disk: DiskRevision): Promi
       dispatchDiskSync(document, { type: "observed", observation, dirty: true });
     }
   } catch (error) {
-    console.warn(`[renderer] the new version of ${document.docPath} can't be shown:`, error);
+    console.debug(`[renderer] the new version of ${document.docPath} can't be shown:`, error);
     setTimeout(() => {
       noteUnreadable(document, disk, error).catch(reportAs("observeOpenDocument"));
     }, LONGEST_WRITE_PAUSE_MS);

@@ -5,18 +5,24 @@ import { useCoverViewers } from "../lib/covering-dialogs.ts";
 
 interface DiskConflictDialogProps {
   readonly docPath: string;
+  /** What is on disk can't be opened. */
+  readonly isUnreadable: boolean;
   /** The person gives up their edits for the file on disk. */
   readonly onReload: () => void;
   /** The person overwrites the file on disk. */
   readonly onKeep: () => void;
 }
 
+const CHANGED =
+  "Something else wrote to this file while you had unsaved changes open — an agent, or another editor.";
+
 /** Returns what ends the guard, because React can give the same element to a callback twice. */
 const guard = (dialog: HTMLElement | null) =>
   dialog ? guardFromStrayPresses(dialog, { isModal: true }) : undefined;
 
 /** Asks which version survives when a file changed on disk under unsaved edits. It needs an answer. */
-export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDialogProps) {
+export function DiskConflictDialog(props: DiskConflictDialogProps) {
+  const { docPath, isUnreadable, onReload, onKeep } = props;
   useCoverViewers();
   return (
     <Modal isOpen>
@@ -28,7 +34,7 @@ export function DiskConflictDialog({ docPath, onReload, onKeep }: DiskConflictDi
           buttonsClassName="flex-wrap gap-2 in-aria-disabled:opacity-60"
           showCloseButton={false}
           title={<span className="wrap-anywhere">{`${docPath} changed on disk`}</span>}
-          message="Something else wrote to this file while you had unsaved changes open — an agent, or another editor. Only one of the two versions can survive."
+          message={`${CHANGED} ${isUnreadable ? "What it wrote can't be opened, so yours is the only version that can be read." : "Only one of the two versions can survive."}`}
           cancelLabel="Discard mine, load from disk"
           onCancel={onReload}
           primaryActionLabel="Keep mine, overwrite the file"
