@@ -56,6 +56,20 @@ test.each([
     "- 1\n- my\n- 4",
   ],
   [
+    "an item that is back already between others that begin alike",
+    "- Check rent\n- Check VAT\n- Check cash",
+    "- Check rent\n- Check cash",
+    "- Check rent\n- Check VAT\n- Check cash today",
+    "- Check rent\n- Check VAT\n- Check cash today",
+  ],
+  [
+    "an item like the one that comes back",
+    "- Check rent\n- Check VAT\n- Check cash",
+    "- Check rent\n- Check cash",
+    "- Check rent\n- Check post\n- Check cash",
+    "- Check rent\n- Check VAT\n- Check post\n- Check cash",
+  ],
+  [
     "a rewritten sentence with a common word",
     "pay rent",
     "pay the rent",

@@ -143,24 +143,26 @@ export function takenBack(
 
 /**
  * Whether others have added the same words at the same place, maybe with more between them. So it is when their version
- * of a file, which still had those words, has come in the place of one's own.
+ * of a file, which still had those words, has come in the place of one's own. Where lines begin or end alike, their
+ * change may seem to be a few words further on.
  */
 function isThere({ from, to, insert }: TextChange, after: string, theirs: TextChange[]): boolean {
   if (from < to) return false;
-  const isBeside = (each: TextChange) =>
-    each.to <= from
-      ? !HAS_LETTER.test(after.slice(each.to, from))
-      : each.from >= from && !HAS_LETTER.test(after.slice(from, each.from));
-  return theirs.some((each) => isBeside(each) && isWithin(insert, each.insert));
-}
-
-/** Whether all words of one text stand in another, in the same order. */
-function isWithin(part: string, whole: string): boolean {
-  const isWord = (piece: string) => HAS_LETTER.test(piece);
-  const words = HAS_LETTER.test(part) ? wordsOf(part).filter(isWord) : wordsOf(part);
-  let found = 0;
-  for (const word of wordsOf(whole)) if (word === words[found]) found++;
-  return found === words.length;
+  const counted = HAS_LETTER.test(insert) ? HAS_LETTER : /^/;
+  const isWithin = (part: string, whole: string) => {
+    const words = wordsOf(part).filter((word) => counted.test(word));
+    let found = 0;
+    for (const word of wordsOf(whole)) if (word === words[found]) found++;
+    return found === words.length;
+  };
+  return theirs.some((each) => {
+    const isBefore = each.to <= from;
+    const between = isBefore ? after.slice(each.to, from) : after.slice(from, each.from);
+    if (between.length > insert.length) return false;
+    return isBefore
+      ? isWithin(between + insert, each.insert + between)
+      : each.from >= from && isWithin(insert + between, between + each.insert);
+  });
 }
 
 /** What others have changed around a place. */
