@@ -1,4 +1,4 @@
-import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { commonPieces, type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { originsOf, originsWithin, withOrigins } from "./origins.ts";
 import { characterDataOf, elementsOf, isSameAttributes, type XmlElement } from "./tree.ts";
 
@@ -54,8 +54,8 @@ function commonEnds(before: readonly string[], after: readonly string[]) {
 }
 
 /**
- * For each new element, the old one that it has come from. They are found by their text, and between those by
- * their order among elements of the same name.
+ * For each new element, the old one that it has come from. They are found by their text, between those by the words
+ * that they have in common, and the others by their order among elements of the same name.
  */
 function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) {
   if (now[0]?.name === "w:comment") return commentCounterparts(old, now);
@@ -65,21 +65,60 @@ function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) 
   const { start, end } = commonEnds(before, after);
   const counterparts = new Map<XmlElement, XmlElement>();
   let [oldAt, newAt] = [0, 0];
+  while (oldAt < start) pair(old[oldAt++], now[newAt++]);
   const rest = [old.length - end, now.length - end] as const;
   for (const [oldEnd, newEnd] of [...uniquePieces(before, after, start, end), rest]) {
-    pairUntil(oldEnd, newEnd);
-    [oldAt, newAt] = [oldEnd, newEnd];
+    const [i, j] = [oldAt, newAt];
+    const alike = alikeIn(old.slice(i, oldEnd), now.slice(j, newEnd));
+    for (const [one, other] of alike) pairUpTo(i + one, j + other);
+    pairUpTo(oldEnd, newEnd);
   }
-  pairUntil(old.length, now.length);
+  while (newAt < now.length) pair(old[oldAt++], now[newAt++]);
   return counterparts;
 
-  function pairUntil(oldEnd: number, newEnd: number): void {
-    const waiting = Map.groupBy(old.slice(oldAt, oldEnd).reverse(), ({ name }) => name);
-    for (const each of now.slice(newAt, newEnd)) {
-      const counterpart = waiting.get(each.name)?.pop();
-      if (counterpart) counterparts.set(each, counterpart);
-    }
+  /** Pairs two elements, and those before them by their order. */
+  function pairUpTo(oldIndex: number, newIndex: number): void {
+    const waiting = Map.groupBy(old.slice(oldAt, oldIndex).reverse(), ({ name }) => name);
+    for (const each of now.slice(newAt, newIndex)) pair(waiting.get(each.name)?.pop(), each);
+    pair(old[oldIndex], now[newIndex]);
+    [oldAt, newAt] = [oldIndex + 1, newIndex + 1];
   }
+
+  function pair(one: XmlElement | undefined, other: XmlElement | undefined): void {
+    if (one && one.name === other?.name) counterparts.set(other, one);
+  }
+}
+
+/** The places of the elements that have the most words in common, in order. */
+function alikeIn(old: readonly XmlElement[], now: readonly XmlElement[]): readonly Pair[] {
+  if (Math.min(old.length, now.length) === 0 || Math.max(old.length, now.length) === 1) return [];
+  const [before, after] = [placedWords(old), placedWords(now)];
+  const common = commonPieces(
+    before.map(({ word }) => word),
+    after.map(({ word }) => word),
+  );
+  const byPlaces = Map.groupBy(common, ([i, j]) => `${before[i]!.at} ${after[j]!.at}`);
+  const most = [...byPlaces.values()].sort((a, b) => b.length - a.length);
+  const [found, foundNow] = [new Set<number>(), new Set<number>()];
+  const alike: Pair[] = [];
+  for (const [[i, j]] of most as [Pair][]) {
+    const [one, other] = [before[i]!.at, after[j]!.at];
+    if (found.has(one) || foundNow.has(other)) continue;
+    found.add(one);
+    foundNow.add(other);
+    alike.push([one, other]);
+  }
+  return alike.sort(([a], [b]) => a - b);
+}
+
+/** The words of all elements, each with the place of its element. */
+function placedWords(elements: readonly XmlElement[]) {
+  return elements.flatMap((each, at) =>
+    (characterDataOf(each).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).map((word) => ({
+      at,
+      word: `${each.name} ${word}`,
+    })),
+  );
 }
 
 /** The text of an element without the gaps at the end of paragraphs, which some programs leave out. */

@@ -215,6 +215,19 @@ test("undo and redo don't write twice what others' version of the file has broug
   );
 });
 
+test("what comes back stands in its own row, though others have written there and added a row above", async () => {
+  const accounts = (...rows: string[][]) => docxOf([table([["Rent", "1450.00", ""], ...rows])]);
+  const session = new Session(storeOf(await open(accounts(["Van repair", "640.00", ""]))));
+  const { key } = paragraphsOf(bodyOf(session.snapshot.state))[4]!;
+  session.select({ anchor: { key, offset: 0 }, head: { key, offset: 6 } });
+  session.run(deleteSelection);
+  const newer = await open(accounts(["Fuel", "", "paid"], ["Van repair", "", "receipt?"]));
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  const rows = ["Rent", "1450.00", "", "Fuel", "", "paid", "Van repair", "640.00", "receipt?"];
+  expect((await textsOf(newer)).slice(0, 9)).toEqual(rows);
+});
+
 test("a selection stays with its words in a newer version", async () => {
   const bodyWith = (version: number, text: string) =>
     docxOf([paragraph(`Version ${version}`), paragraph(""), paragraph(text), paragraph("")]);
