@@ -16,6 +16,17 @@ export function findTogether(
   return at < 0 ? undefined : whole.slice(0, at).split(EDGE).length - 1;
 }
 
+/** Whether a list has all pieces of another one in the same order, maybe with more between them. */
+export function hasInOrder<Piece>(
+  list: readonly Piece[],
+  pieces: readonly Piece[],
+  isSame: (piece: Piece, other: Piece) => boolean = Object.is,
+): boolean {
+  let found = 0;
+  for (const each of list) if (found < pieces.length && isSame(pieces[found]!, each)) found++;
+  return found === pieces.length;
+}
+
 function lineOf(pieces: readonly string[]): string {
   return EDGE + pieces.map((each) => each + EDGE).join("");
 }

@@ -1,5 +1,5 @@
 import { commonPieces } from "./common-pieces.ts";
-import { findTogether } from "./piece-search.ts";
+import { findTogether, hasInOrder } from "./piece-search.ts";
 
 /** A change of a text: what stands between two offsets becomes `insert`. */
 export interface TextChange {
@@ -149,12 +149,11 @@ export function takenBack(
 function isThere({ from, to, insert }: TextChange, after: string, theirs: TextChange[]): boolean {
   if (from < to) return false;
   const counted = HAS_LETTER.test(insert) ? HAS_LETTER : /^/;
-  const isWithin = (part: string, whole: string) => {
-    const words = wordsOf(part).filter((word) => counted.test(word));
-    let found = 0;
-    for (const word of wordsOf(whole)) if (word === words[found]) found++;
-    return found === words.length;
-  };
+  const isWithin = (part: string, whole: string) =>
+    hasInOrder(
+      wordsOf(whole),
+      wordsOf(part).filter((word) => counted.test(word)),
+    );
   return theirs.some((each) => {
     const isBefore = each.to <= from;
     const between = isBefore ? after.slice(each.to, from) : after.slice(from, each.from);

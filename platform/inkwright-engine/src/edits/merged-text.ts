@@ -1,5 +1,5 @@
 import { commonPieces, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
-import { findTogether } from "@kyr/node-kit/piece-search.ts";
+import { findTogether, hasInOrder } from "@kyr/node-kit/piece-search.ts";
 
 /** What is changed as a whole when two people have worked on one text: a word, a gap, an object or a table. */
 export interface Token {
@@ -22,8 +22,8 @@ export interface Merge<Piece extends Token> {
   readonly current: readonly Piece[];
   /** Whether others have left a piece as it was. Only then it can be taken away. */
   isUntouched(before: Piece, current: Piece): boolean;
-  /** Whether two pieces are the same table, or both end a paragraph. */
-  isSameBlock(a: Piece, b: Piece): boolean;
+  /** Whether others have the same table or row, maybe with more words in it, or both pieces end a paragraph. */
+  isSameBlock(own: Piece, theirs: Piece): boolean;
   /** Makes the change of one piece in the piece as it is now. */
   merged(before: Piece, after: Piece, current: Piece): Piece;
 }
@@ -138,17 +138,14 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     const isSame = (a: Piece, b: Piece) =>
       a.endsBlock && b.endsBlock ? merge.isSameBlock(a, b) : a.id === b.id;
     const words = pieces.filter((each) => !isGap(each));
-    let found = 0;
-    for (const each of added) if (found < words.length && isSame(words[found]!, each)) found++;
-    return words.length > 0 && found === words.length;
+    return words.length > 0 && hasInOrder(added, words, isSame);
   }
 
   /** Adds the pieces of the new text from `from` to `to` where the old one had `index`. */
   function insert(index: number, from: number, to: number): void {
     const fresh = after.slice(from, to);
     const [left, right] = [places.get(index - 1), places.get(index)];
-    const isKnownPlace = left !== undefined || right !== undefined;
-    if (isKnownPlace && isWithin(fresh, standingAt(index, index)[1])) return;
+    if (isWithin(fresh, standingAt(index, index)[1])) return;
     const behind = index === 0 ? 0 : left === undefined ? undefined : left + 1;
     const inFront = index === before.length ? current.length : right;
     const isBlock = isStart(before, index) && fresh.at(-1)!.endsBlock;

@@ -1,4 +1,5 @@
 import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { hasInOrder } from "@kyr/node-kit/piece-search.ts";
 import { paragraphsOf } from "../model/blocks.ts";
 import { COMMENT_MARKERS } from "../model/comments.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
@@ -98,7 +99,7 @@ export function treeMerger(versions: Versions): TreeMerge {
       after: [...returning],
       current: tokensOf(current, versions.current),
       isUntouched: isTokenUntouched,
-      isSameBlock: (a, b) => (a.content ? !!b.content : isSameXml(a.block, b.block)),
+      isSameBlock: (a, b) => (a.content ? !!b.content : isStillIn(a.block!, b.block!)),
       merged: mergedToken,
     });
     const present = tokens.map((each) => (returning.has(each) ? returnedToken(each) : each));
@@ -146,6 +147,15 @@ export function treeMerger(versions: Versions): TreeMerge {
   }
 
   return merged;
+}
+
+/** Whether a table or a row is the same as another one, in which there may be more words. */
+function isStillIn(block: XmlElement, other: XmlElement): boolean {
+  if (isSameXml(block, other)) return true;
+  const [words, present] = [block, other].map((each) =>
+    paragraphsOf(each).flatMap((paragraph) => plainTextOf(paragraph).match(/\S+/g) ?? []),
+  ) as [string[], string[]];
+  return block.name === other.name && words.length > 0 && hasInOrder(present, words);
 }
 
 /** Whether blocks have only the start or the end of a field. */

@@ -25,6 +25,7 @@ import { editRandomly, fingerprintOf } from "../../testing/random-edits.ts";
 import { deleteSelection } from "./deleting.ts";
 import { selectedText } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
+import { removeRow } from "./tables.ts";
 import { typeText } from "./typing.ts";
 
 const SEEDS = Array.from({ length: 200 }, (_, seed) => seed);
@@ -226,6 +227,25 @@ test("what comes back stands in its own row, though others have written there an
   session.travel("undo");
   const rows = ["Rent", "1450.00", "", "Fuel", "", "paid", "Van repair", "640.00", "receipt?"];
   expect((await textsOf(newer)).slice(0, 9)).toEqual(rows);
+});
+
+test("undo writes no second row beside others' copy of it, in which they have written", async () => {
+  const accounts = (remark: string) =>
+    docxOf([
+      table([
+        ["Rent", "1450.00"],
+        ["Van", remark],
+        ["Post", "48.75"],
+      ]),
+    ]);
+  const session = new Session(storeOf(await open(accounts("640.00"))));
+  const { key } = paragraphsOf(bodyOf(session.snapshot.state))[2]!;
+  session.select({ anchor: { key, offset: 0 }, head: { key, offset: 0 } });
+  session.run(removeRow);
+  const newer = await open(accounts("640.00 paid"));
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  expect(await textsOf(newer)).toEqual(await textsOf(await open(accounts("640.00 paid"))));
 });
 
 test("a selection stays with its words in a newer version", async () => {
