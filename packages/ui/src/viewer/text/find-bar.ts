@@ -39,9 +39,11 @@ function createBar(view: EditorView): Panel {
   const input = Object.assign(document.createElement("input"), { placeholder: "Find" });
   input.ariaLabel = "Find in document";
   const count = document.createElement("output");
-  const { from, to } = view.state.selection.main;
+  const { from, to, head } = view.state.selection.main;
   const selected = view.state.sliceDoc(from, Math.min(to, from + 81));
   if (/^.{1,80}$/.test(selected)) input.value = selected;
+  /** Whoever finds nothing goes on writing where they were. */
+  let start = head;
   /** Absent after a change of the text, until they are asked for again: whoever types shouldn't wait. */
   let matches: readonly Match[] | undefined;
 
@@ -67,7 +69,10 @@ function createBar(view: EditorView): Panel {
       steps < 0
         ? (found.findLast((match) => match.to <= from) ?? found.at(-1))
         : (found.find((match) => match.from >= (steps > 0 ? to : from)) ?? found[0]);
-    if (!next) return;
+    if (!next) {
+      view.dispatch({ selection: { anchor: start } });
+      return;
+    }
     view.dispatch({
       selection: { anchor: next.from, head: next.to },
       effects: EditorView.scrollIntoView(next.from, { y: "center" }),
@@ -105,7 +110,8 @@ function createBar(view: EditorView): Panel {
     dom,
     top: true,
     mount: () => input.select(),
-    update({ docChanged, selectionSet }) {
+    update({ docChanged, selectionSet, changes }) {
+      start = changes.mapPos(start);
       if (docChanged) matches = undefined;
       if (docChanged || selectionSet) showCount();
     },
