@@ -989,6 +989,15 @@ test("find counts the matches and selects each in turn", async () => {
   expect(editor.getSelectionContent({ format: "text" })).toBe("CAT");
 });
 
+test("whoever searches for a word that isn't there goes on writing where they were", async () => {
+  const { document, select } = await mountEditor(docxOf([paragraph("The owner signs.")]));
+  select([0, 16]);
+  await press("{Control+f}owls");
+  await expect.element(page.getByText("0 found")).toBeVisible();
+  await press("{Escape}!");
+  expect(await textsOf(document)).toEqual(["The owner signs.!"]);
+});
+
 test.each([
   ["10 000 € a", "10\u00a0000 €\u00a0a year"],
   ['tenant\'s "own"', "the tenant’s “own” risk"],

@@ -3,7 +3,7 @@ import { OBJECT_CHARACTER } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached, type XmlElement } from "../../xml/tree.ts";
-import { selectedText } from "../commands/selection.ts";
+import { type Selection, selectedText } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import type { Passage } from "../surface/highlights.ts";
 import { positionOf } from "../surface/positions.ts";
@@ -44,6 +44,8 @@ export class FindBar {
   readonly #session: Session;
   readonly #surface: Surface;
   #matchesIn: (state: PackageState) => readonly Passage[] = () => [];
+  /** Whoever finds nothing goes on writing where they were. */
+  #selectionBefore: (() => Selection) | undefined;
 
   constructor(session: Session, surface: Surface, reveal: (passage: Passage) => void) {
     this.#session = session;
@@ -74,6 +76,7 @@ export class FindBar {
   open(): void {
     const selected = selectedText(this.#session.snapshot);
     if (/^.{1,80}$/.test(selected)) this.#input.value = selected;
+    this.#selectionBefore = this.#session.holdSelection();
     this.dom.hidden = false;
     this.#input.select();
     this.#input.focus();
@@ -81,6 +84,7 @@ export class FindBar {
   }
 
   #close(): void {
+    this.#selectionBefore = undefined;
     this.dom.hidden = true;
     this.#surface.refresh();
     this.#surface.view.focus();
@@ -128,7 +132,10 @@ export class FindBar {
     const matches = this.#matches();
     const { index, isSelected } = this.#current(matches);
     const match = matches.at((index + (steps > 0 && !isSelected ? 0 : steps)) % matches.length);
-    if (!match) return;
+    if (!match) {
+      if (this.#selectionBefore) this.#session.select(this.#selectionBefore());
+      return;
+    }
     const [anchor, head] = [match.begin, match.end].map((offset) => ({ key: match.key, offset }));
     this.#session.arriveAt({ anchor: anchor!, head: head! });
     reveal(match);
