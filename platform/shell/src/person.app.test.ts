@@ -223,6 +223,18 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   view.page.close();
 });
 
+test("keys that come while the keyboard moves from one page to another reach the one that gets it", async () => {
+  const text = driver.page.frameLocator("iframe").first().locator("#text");
+  await text.click();
+  await driver.page.keyboard.press("End");
+  await driver.page.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await driver.page.keyboard.type(" re");
+  window.page.focus();
+  await driver.page.keyboard.type("main");
+  await expect.poll(() => text.inputValue()).toBe("some words remain");
+  await text.fill("some words");
+});
+
 /** Has the window's page keep what is typed from now on. Returns when that began. */
 async function holdKeys(): Promise<number> {
   const chosenAt = (await window.page.runScript(`{
@@ -290,7 +302,7 @@ test("a dialog that opens while a page is to get the keyboard takes all keys", a
   await path.fill("");
   const focusElement = () => view.page.runScript("field.focus()");
   const received = view.page.receiveKeyboard({ chosenAt, focusElement });
-  await page.keyboard.type("/some/folder", { delay: 20 });
+  await page.keyboard.type("/some/folder", { delay: 300 });
   expect(await path.inputValue()).toBe("/some/folder");
   await page.keyboard.press("Escape");
   await answer;

@@ -435,6 +435,9 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
           .find((page) => page.id === message.id)
           ?.restoreFocus(message.path);
         break;
+      case "stray-key":
+        void this.#handOver.returnStrayKeys().catch(() => {});
+        break;
       case "menu-item":
         this.#owner.chooseMenuItem(message.id);
         break;

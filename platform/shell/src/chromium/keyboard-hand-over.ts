@@ -24,6 +24,13 @@ export interface KeyboardHolder {
 /** Runs a script of the shell in one frame. */
 type Evaluate = (expression: string) => Promise<unknown>;
 
+/** The documents through which the keyboard moves to a page's frame. */
+interface Frames {
+  readonly target: Evaluate;
+  readonly parents: readonly Evaluate[];
+  readonly inWindow: Evaluate;
+}
+
 /**
  * Brings the keyboard to what the person has chosen, with all that they have typed since. Keys that come while the
  * keyboard is moving are held wherever they land. There is one hand-over at a time: the next choice ends the last.
@@ -44,25 +51,60 @@ export class KeyboardHandOver {
     const replaced = new Promise<void>((resolve) => {
       this.#replaceLast = resolve;
     });
-    const passed = this.#last.then(() => this.#pass(page, receiver, replaced));
-    this.#last = valueWithin(Promise.allSettled([passed]), LONGEST_WAIT_MS);
-    return passed;
+    return this.#inTurn(page, receiver.frame ?? [], (frames) =>
+      this.#pass(page, receiver, frames, replaced),
+    );
+  }
+
+  /** Brings keys to the page that has the keyboard, which came to the window's document while it was moving there. */
+  async returnStrayKeys(): Promise<void> {
+    const { focusedPage: page } = this.#window;
+    await this.#inTurn(page, page.focusPath, async ({ target, inWindow }) => {
+      await target("kyrHoldAllKeys()");
+      await valueWithin(target("kyrAwaitKeyboard()"), LONGEST_WAIT_MS);
+      const keys = await keysFrom(inWindow, "kyrEndHold()");
+      const isForNext = await this.#window.page.evaluateInFrame([], "kyrIsAwaited()");
+      if (isForNext) this.#caught.push(...keys);
+      await this.#press(target, isForNext ? [] : keys);
+    });
+  }
+
+  /** Runs one hand-over after the other. No frame goes on holding keys when one fails. */
+  async #inTurn(
+    page: BrowserPage,
+    path: readonly number[],
+    handOver: (frames: Frames) => Promise<void>,
+  ): Promise<void> {
+    const last = this.#last;
+    const turn = Promise.withResolvers<void>();
+    this.#last = turn.promise;
+    await valueWithin(last, LONGEST_WAIT_MS);
+    const frameAt =
+      (at: readonly number[]): Evaluate =>
+      (expression) =>
+        page.evaluateInFrame(at, expression);
+    const target = frameAt(path);
+    // The keyboard passes through the documents around the frame, and a key may come just then.
+    const parents = path.map((_, depth) => frameAt(path.slice(0, depth)));
+    const inWindow = await this.#windowDocument();
+    try {
+      await handOver({ target, parents, inWindow });
+    } catch (error) {
+      for (const evaluate of [target, ...parents, inWindow]) void evaluate("kyrEndHold()");
+      throw error;
+    } finally {
+      turn.resolve();
+    }
   }
 
   async #pass(
     page: BrowserPage,
     { frame = [], chosenAt, focusElement }: KeyboardReceiver,
+    { target, parents, inWindow }: Frames,
     replaced: Promise<void>,
   ): Promise<void> {
     const { page: own } = this.#window;
     const inOwn: Evaluate = (expression) => own.evaluateInFrame([], expression);
-    const inWindow = await this.#windowDocument();
-    // The keyboard passes through the documents around the frame, and a key may come just then.
-    const [target, ...parents] = [frame, ...frame.map((_, depth) => frame.slice(0, depth))].map(
-      (path): Evaluate =>
-        (expression) =>
-          page.evaluateInFrame(path, expression),
-    ) as [Evaluate, ...Evaluate[]];
     const isReady = Promise.all([
       page.shown,
       ...[inWindow, ...parents, target].map((evaluate) => evaluate("kyrHoldAllKeys()")),
@@ -81,7 +123,8 @@ export class KeyboardHandOver {
       return;
     }
     await this.#window.moveKeyboard(page, frame);
-    await Promise.race([target("kyrAwaitKeyboard()"), replaced]);
+    const isLeft = inOwn(`kyrAwaitLeaving(${chosenAt})`);
+    await Promise.race([target("kyrAwaitKeyboard()"), isLeft, replaced]);
     const [kept, ...passed] = await Promise.all([
       inOwn(`kyrTakeKeys(${chosenAt})`) as Promise<HeldKey[] | null>,
       ...[inWindow, ...parents].map((evaluate) => keysFrom(evaluate, "kyrEndHold()")),

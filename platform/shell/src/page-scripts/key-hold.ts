@@ -1,3 +1,5 @@
+import type { WindowMessage } from "../frame-page/window-document.ts";
+
 /** A key as the person has pressed it. */
 export interface HeldKey {
   readonly key: string;
@@ -18,12 +20,14 @@ declare global {
   var kyrIsAwaited: (chosenAt?: number) => boolean;
   /** Hands out what the element has kept since this choice, and ends that. Null if it isn't awaited any more. */
   var kyrTakeKeys: (chosenAt: number) => Promise<HeldKey[] | null>;
-  /** Holds every key in this frame until `kyrNextKeys` finds none. */
+  /** Holds every key in this frame until `kyrEndHold`, or until `kyrNextKeys` finds none. */
   var kyrHoldAllKeys: () => void;
   /** Ends that, and hands out what was held. */
   var kyrEndHold: () => Promise<HeldKey[]>;
-  /** Waits a moment for the keyboard, which something else may have. */
+  /** Waits for the keyboard, which a dialog or another window may have, until the hold ends. */
   var kyrAwaitKeyboard: () => Promise<void>;
+  /** Waits until the person has turned to something else than this choice. */
+  var kyrAwaitLeaving: (chosenAt: number) => Promise<void>;
   /** Lets these keys pass, which are about to be pressed once more. Returns whether they would still come here. */
   var kyrLetPass: (keys: readonly HeldKey[]) => boolean;
   /** Waits until those keys have passed. Returns the ones that were held since, and with none ends the hold. */
@@ -44,8 +48,8 @@ export function startKeyHold({
   /** The window's own document gets keys only while the keyboard moves from one page to another. */
   isWindow: boolean;
 }): void {
-  /** A frame whose keys don't come, or whose main process is stuck, must not stay deaf. */
-  const LONGEST_HOLD_MS = 3000;
+  /** Keys that are pressed once more can go elsewhere. The frame must not stay deaf for that. */
+  const LONGEST_PASSING_MS = 3000;
   /** A page that can't be seen draws no frames. */
   const LONGEST_FRAMES_MS = 300;
   const MODIFIERS =
@@ -55,11 +59,10 @@ export function startKeyHold({
   let heldInFrame: HeldKey[] = [];
   let passing: string[] = [];
   let holdsAll = false;
-  let holdEnd = 0;
 
   const nameOf = ({ code, key }: Pick<HeldKey, "code" | "key">) => `${code} ${key}`;
 
-  const soon = () => new Promise((resolve) => setTimeout(resolve, 2));
+  const soon = (delay = 2) => new Promise((resolve) => setTimeout(resolve, delay));
 
   /**
    * Waits for the keys that were pressed before the keyboard went elsewhere. They come by way of the thread
@@ -68,12 +71,12 @@ export function startKeyHold({
   function lastKeys(): Promise<unknown> {
     const frame = () => new Promise((resolve) => requestAnimationFrame(resolve));
     const isHidden = new Promise((resolve) => setTimeout(resolve, LONGEST_FRAMES_MS));
-    return Promise.race([frame().then(frame).then(soon), isHidden]);
-  }
-
-  function isOverdue(): boolean {
-    if (performance.now() > holdEnd) holdsAll = false;
-    return !holdsAll;
+    return Promise.race([
+      frame()
+        .then(frame)
+        .then(() => soon()),
+      isHidden,
+    ]);
   }
 
   function recordOf(event: KeyboardEvent): HeldKey {
@@ -101,8 +104,7 @@ export function startKeyHold({
     // The window's dialogs and menus have keys of their own.
     const isOnItsWay = event.target instanceof Element && event.target.matches("body, iframe");
     if (isWindow && !isOnItsWay) return false;
-    const isHolding = holdsAll && !isOverdue();
-    if (isHolding && passing[0] === nameOf(event)) {
+    if (passing[0] === nameOf(event)) {
       passing.shift();
       return false;
     }
@@ -113,9 +115,12 @@ export function startKeyHold({
       keys.push(recordOf(event));
       return true;
     }
-    const isHeld = isHolding || (isWindow && !/^(Tab|Escape)$/.test(event.key));
-    if (isHeld) heldInFrame = [...heldInFrame.slice(-999), recordOf(event)];
-    return isHeld;
+    if (!holdsAll && isWindow && !/^(Tab|Escape)$/.test(event.key)) {
+      holdsAll = true;
+      kyrPost(JSON.stringify({ kind: "stray-key" } satisfies WindowMessage));
+    }
+    if (holdsAll) heldInFrame = [...heldInFrame.slice(-999), recordOf(event)];
+    return holdsAll;
   };
   // A dialog takes the focus from the element only for a while.
   const holderSince = (chosenAt?: number) =>
@@ -132,7 +137,6 @@ export function startKeyHold({
   };
   globalThis.kyrHoldAllKeys = () => {
     holdsAll = true;
-    holdEnd = performance.now() + LONGEST_HOLD_MS;
     if (!isWindow) heldInFrame = [];
     passing = [];
   };
@@ -142,19 +146,22 @@ export function startKeyHold({
     return heldInFrame.splice(0);
   };
   globalThis.kyrAwaitKeyboard = async () => {
-    while (!document.hasFocus() && !isOverdue()) await soon();
+    while (!document.hasFocus() && holdsAll) await soon(10);
+  };
+  globalThis.kyrAwaitLeaving = async (chosenAt) => {
+    while (holderSince(chosenAt)) await soon(50);
   };
   globalThis.kyrLetPass = (keys) => {
-    passing = keys.map(nameOf);
-    holdEnd = performance.now() + LONGEST_HOLD_MS;
-    // A busy page may have got so far only after the hold was over.
     holdsAll = document.hasFocus();
+    passing = holdsAll ? keys.map(nameOf) : [];
     return holdsAll;
   };
   globalThis.kyrNextKeys = async () => {
-    while (passing.length > 0 && !isOverdue()) await soon();
+    const end = performance.now() + LONGEST_PASSING_MS;
+    while (passing.length > 0 && document.hasFocus() && performance.now() < end) await soon();
+    passing = [];
     const keys = heldInFrame.splice(0);
-    holdsAll &&= keys.length > 0;
+    holdsAll = keys.length > 0;
     return keys;
   };
 

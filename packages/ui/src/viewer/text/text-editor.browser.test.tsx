@@ -145,7 +145,9 @@ test("words are found with Ctrl+F, and not typed into the text", async () => {
 test("whoever searches for a word that isn't there goes on writing where they were", async () => {
   const { exported } = await open("a.txt", "The owner signs. The tenant");
   await type("{End}{Control>}f{/Control}owls");
-  await expect.element(page.getByRole("search").getByRole("status")).toHaveTextContent("No matches");
+  await expect
+    .element(page.getByRole("search").getByRole("status"))
+    .toHaveTextContent("No matches");
   await userEvent.keyboard("{Escape} pays.");
   expect(await exported()).toEqual(utf8("The owner signs. The tenant pays."));
 });
