@@ -150,16 +150,13 @@ export class KeyboardHandOver {
     }
   }
 
-  /** Presses the keys where the keyboard is, then those that have come meanwhile. */
+  /** Presses these keys in the frame, and then those that it has held meanwhile. */
   async #press(target: Evaluate, first: readonly HeldKey[]): Promise<void> {
     const session = await this.#window.frameSession();
-    let keys = first;
-    do {
-      // Keys go where the keyboard is, which the person may have taken elsewhere since.
-      if (!(await target(`kyrLetPass(${JSON.stringify(keys)})`))) return;
+    const next = (earlier: readonly HeldKey[]) =>
+      keysFrom(target, `kyrNextKeys(${JSON.stringify(earlier)})`);
+    for (let keys = await next(first); keys.length > 0; keys = await next([]))
       pressHeldKeys(session, keys);
-      keys = await keysFrom(target, "kyrNextKeys()");
-    } while (keys.length > 0);
   }
 
   async #windowDocument(): Promise<Evaluate> {

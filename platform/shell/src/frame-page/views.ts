@@ -130,6 +130,8 @@ export function createViews(
   addEventListener("focusin", ({ target }) => {
     if (target instanceof HTMLElement && target.closest("dialog")) lastInDialog = target;
   });
+  // The page may have reported its focus before this document knew of it.
+  addEventListener("blur", () => setTimeout(returnToDialog));
 
   return {
     add(id, placement, name) {

@@ -28,10 +28,11 @@ declare global {
   var kyrAwaitKeyboard: () => Promise<void>;
   /** Waits until the person has turned to something else than this choice. */
   var kyrAwaitLeaving: (chosenAt: number) => Promise<void>;
-  /** Lets these keys pass, which are about to be pressed once more. Returns whether they would still come here. */
-  var kyrLetPass: (keys: readonly HeldKey[]) => boolean;
-  /** Waits until those keys have passed. Returns the ones that were held since, and with none ends the hold. */
-  var kyrNextKeys: () => Promise<HeldKey[]>;
+  /**
+   * Returns all keys that are to be pressed in this frame, these first, and lets those pass. With none the hold is
+   * over. Keys go where the keyboard is: if the person has taken it elsewhere since, there are none.
+   */
+  var kyrNextKeys: (earlier: readonly HeldKey[]) => Promise<HeldKey[]>;
 }
 
 /**
@@ -106,6 +107,8 @@ export function startKeyHold({
     if (isWindow && !isOnItsWay) return false;
     if (passing[0] === nameOf(event)) {
       passing.shift();
+      // What comes now is in its order.
+      if (passing.length === 0 && heldInFrame.length === 0) holdsAll = false;
       return false;
     }
     const keys = keysOfElement(event);
@@ -151,16 +154,12 @@ export function startKeyHold({
   globalThis.kyrAwaitLeaving = async (chosenAt) => {
     while (holderSince(chosenAt)) await soon(50);
   };
-  globalThis.kyrLetPass = (keys) => {
-    holdsAll = document.hasFocus();
-    passing = holdsAll ? keys.map(nameOf) : [];
-    return holdsAll;
-  };
-  globalThis.kyrNextKeys = async () => {
+  globalThis.kyrNextKeys = async (earlier) => {
     const end = performance.now() + LONGEST_PASSING_MS;
     while (passing.length > 0 && document.hasFocus() && performance.now() < end) await soon();
-    passing = [];
-    const keys = heldInFrame.splice(0);
+    const held = [...earlier, ...heldInFrame.splice(0)];
+    const keys = document.hasFocus() ? held : [];
+    passing = keys.map(nameOf);
     holdsAll = keys.length > 0;
     return keys;
   };
