@@ -153,8 +153,8 @@ class ViewerService {
   }
 
   /** Focuses the document's text, where the viewer has a caret in it. */
-  focus(): void {
-    this.#mounted?.handle.focus?.();
+  async focus(): Promise<void> {
+    await this.#mounted?.handle.focus?.();
   }
 
   /** Returns false when nothing is mounted. */

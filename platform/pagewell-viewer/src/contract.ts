@@ -66,6 +66,7 @@ export interface View {
   textSelection(): TextSelection | null;
   selectedAnnotation(): SelectedAnnotation | null;
   finishInput(): Promise<void>;
+  untilFields(): Promise<void>;
   /** The view keeps the buffer. */
   takeIn(document: ArrayBuffer): Promise<boolean>;
   export(): Promise<Uint8Array>;

@@ -11,10 +11,10 @@ import {
   type ReactNode,
   useLayoutEffect,
 } from "react";
-import { expandCanvas } from "../canvas/canvas-operations.ts";
+import { closeActiveTab, expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
-import { CANVAS_PANE_ID, leaveToTab } from "../canvas/document-keyboard.ts";
+import { CANVAS_PANE_ID, enterDocument, leaveToTab } from "../canvas/document-keyboard.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import {
   chatDocked,
@@ -32,6 +32,7 @@ import {
 import { activeCitationTarget, citationsOnScreen } from "../chat/citation-records.ts";
 import { DeskContent } from "../desk/desk-content.tsx";
 import { deskFor, deskOnlyFolded, deskOnlyVisible, foldDesk, useDesk } from "../desk/use-desk.ts";
+import { closePreview } from "../jobs/preview-host.ts";
 import { selectedIndexReport } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
 import { ExpandCanvasStrip } from "./expand-canvas-strip.tsx";
@@ -84,6 +85,7 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       tabIndex={-1}
       onKeyDown={(event) => {
         if (event.key === "Escape" && event.target === event.currentTarget) leaveToTab();
+        else if (keyChord(event.nativeEvent) === chordOfShortcut("Mod+W")) closeAtOnce(event);
         else if (!showsDesk) findInText(event);
       }}
       data-testid="canvas-pane"
@@ -104,6 +106,13 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       )}
     </section>
   );
+}
+
+/** By way of the menu, which takes a moment, the next words would still be typed in the text that is to go. */
+function closeAtOnce(event: KeyboardEvent): void {
+  event.preventDefault();
+  void enterDocument(closeActiveTab());
+  closePreview();
 }
 
 /** Ctrl+F searches the text on screen, also while the keyboard is on its tab or on a button above it. */

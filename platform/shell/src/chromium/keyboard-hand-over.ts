@@ -131,7 +131,7 @@ export class KeyboardHandOver {
     ]);
     this.#caught.push(...passed.flat());
     if (kept) {
-      await focusElement();
+      await Promise.race([focusElement(), replaced]);
       const keys = [...kept, ...this.#caught.splice(0).filter(({ time }) => time >= chosenAt)];
       await this.#press(
         target,

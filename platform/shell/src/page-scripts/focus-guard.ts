@@ -179,7 +179,8 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     for (let tries = 0; !document.hasFocus() && tries < 100; tries++) {
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
-    if (document.hasFocus()) element.focus({ preventScroll: true });
+    // Whoever has the keyboard back may have gone on to another element meanwhile.
+    if (document.hasFocus() && lostFocus === element) element.focus({ preventScroll: true });
     return element instanceof HTMLIFrameElement;
   };
 }

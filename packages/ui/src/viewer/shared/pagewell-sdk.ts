@@ -40,6 +40,8 @@ export interface PagewellInstance {
   setViewState(update: (state: PagewellViewState) => PagewellViewState): void;
   /** Resolves when every edit that the person has asked for is made and reported. */
   finishInput(): Promise<void>;
+  /** Resolves when the fields of the pages in view can be filled in, or after a while. */
+  untilFields(): Promise<void>;
   /**
    * Shows a newer version of the file in place, where others have only appended to it. Resolves to false, and
    * changes nothing, if they have done more, or the person is at work or has unsaved edits.

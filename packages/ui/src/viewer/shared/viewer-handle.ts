@@ -52,8 +52,8 @@ export interface ViewerHandle {
   caretLine?(): number;
   /** Puts the caret at the start of a line, or of the last one there is, and shows it. */
   moveCaret?(line: number): void;
-  /** Focuses the text, for somebody who has chosen the document. */
-  focus?(): void;
+  /** Focuses the text, for somebody who has chosen the document. Their keys wait until this resolves. */
+  focus?(): void | Promise<void>;
   /** Opens the search of the document's text. */
   find?(): void;
   /** Brings the cited place into view and marks it. Rejects when it cannot. */
