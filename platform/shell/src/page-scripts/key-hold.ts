@@ -156,10 +156,13 @@ export function startKeyHold({
   };
   globalThis.kyrNextKeys = async (earlier) => {
     const end = performance.now() + LONGEST_PASSING_MS;
-    while (passing.length > 0 && document.hasFocus() && performance.now() < end) await soon();
-    const held = [...earlier, ...heldInFrame.splice(0)];
+    heldInFrame.unshift(...earlier);
+    const isIdle = () => passing.length > 0 && heldInFrame.length === 0;
+    while (isIdle() && document.hasFocus() && performance.now() < end) await soon();
+    const held = heldInFrame.splice(0);
     const keys = document.hasFocus() ? held : [];
-    passing = keys.map(nameOf);
+    // A busy document takes them late, but whoever turns to another can no longer lose them.
+    passing = keys.length > 0 ? [...passing, ...keys.map(nameOf)] : [];
     holdsAll = keys.length > 0;
     return keys;
   };
