@@ -138,10 +138,9 @@ export function startKeyHold({
     kept = { token: null, keys: [] };
     return token === String(chosenAt) ? keys : [];
   };
+  // A hand-over may still be pressing keys here, after which the next has waited long enough.
   globalThis.kyrHoldAllKeys = () => {
     holdsAll = true;
-    if (!isWindow) heldInFrame = [];
-    passing = [];
   };
   globalThis.kyrEndHold = async () => {
     await lastKeys();
