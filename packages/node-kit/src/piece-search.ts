@@ -16,15 +16,22 @@ export function findTogether(
   return at < 0 ? undefined : whole.slice(0, at).split(EDGE).length - 1;
 }
 
-/** Whether a list has all pieces of another one in the same order, maybe with more between them. */
+/**
+ * Whether a list has all pieces of another one in the same order, with no more others between them than there are of
+ * them. Otherwise that is chance, as with the words of a short text in a long one.
+ */
 export function hasInOrder<Piece>(
   list: readonly Piece[],
   pieces: readonly Piece[],
   isSame: (piece: Piece, other: Piece) => boolean = Object.is,
 ): boolean {
+  if (pieces.length === 0) return true;
   let found = 0;
-  for (const each of list) if (found < pieces.length && isSame(pieces[found]!, each)) found++;
-  return found === pieces.length;
+  const last = list.findIndex((each) => isSame(pieces[found]!, each) && ++found === pieces.length);
+  if (last < 0) return false;
+  let first = last + 1;
+  while (found > 0) if (isSame(pieces[found - 1]!, list[--first]!)) found--;
+  return last + 1 - first <= 2 * pieces.length;
 }
 
 function lineOf(pieces: readonly string[]): string {

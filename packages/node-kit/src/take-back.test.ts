@@ -70,6 +70,13 @@ test.each([
     "- Check rent\n- Check VAT\n- Check post\n- Check cash",
   ],
   [
+    "an item whose words others have used, too",
+    "- 1\n- the dog\n- 3",
+    "- 1\n- 3",
+    "- 1\n- the cat and their big dog\n- 3",
+    "- 1\n- the dog\n- the cat and their big dog\n- 3",
+  ],
+  [
     "a rewritten sentence with a common word",
     "pay rent",
     "pay the rent",

@@ -149,11 +149,8 @@ export function takenBack(
 function isThere({ from, to, insert }: TextChange, after: string, theirs: TextChange[]): boolean {
   if (from < to) return false;
   const counted = HAS_LETTER.test(insert) ? HAS_LETTER : /^/;
-  const isWithin = (part: string, whole: string) =>
-    hasInOrder(
-      wordsOf(whole),
-      wordsOf(part).filter((word) => counted.test(word)),
-    );
+  const countedIn = (text: string) => wordsOf(text).filter((word) => counted.test(word));
+  const isWithin = (part: string, whole: string) => hasInOrder(countedIn(whole), countedIn(part));
   return theirs.some((each) => {
     const isBefore = each.to <= from;
     const between = isBefore ? after.slice(each.to, from) : after.slice(from, each.from);

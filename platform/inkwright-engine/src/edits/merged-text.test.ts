@@ -42,6 +42,11 @@ test.each([
     "pay late today pay <a>late<b> end",
   ],
   [
+    "words come back though others have used them in a longer text",
+    { before: "1 2", after: "1 the dog 2", current: "1 the cat and their big dog 2" },
+    "1 the dog the cat and their big dog 2",
+  ],
+  [
     "what others have brought back, and more, doesn't come back twice",
     { before: "1 2", after: "1 <a>pay late<b> 2", current: "1 <a>pay <c>late<b> today 2" },
     "1 <a>pay <c>late<b> today 2",

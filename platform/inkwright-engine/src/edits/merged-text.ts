@@ -137,8 +137,8 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   function isWithin(pieces: readonly Piece[], added: readonly Piece[]): boolean {
     const isSame = (a: Piece, b: Piece) =>
       a.endsBlock && b.endsBlock ? merge.isSameBlock(a, b) : a.id === b.id;
-    const words = pieces.filter((each) => !isGap(each));
-    return words.length > 0 && hasInOrder(added, words, isSame);
+    const wordsOf = (all: readonly Piece[]) => all.filter((each) => !isGap(each));
+    return wordsOf(pieces).length > 0 && hasInOrder(wordsOf(added), wordsOf(pieces), isSame);
   }
 
   /** Adds the pieces of the new text from `from` to `to` where the old one had `index`. */
