@@ -527,3 +527,20 @@ test("a box that is ticked in a form is ticked for other programs, too", async (
   await document.rejectRevisions({ author: "Ada" });
   expect(await state()).toBe("0");
 });
+
+test("a reference changes its number only once the agent's edits are written, so that each finds its block", async () => {
+  const clause = `<w:bookmarkStart w:id="7" w:name="rent"/>${run("Rent")}<w:bookmarkEnd w:id="7"/>`;
+  const document = await opened(
+    [
+      listItem("Scope"),
+      listItem([clause]),
+      paragraph(["See ", field("REF rent \\r", "2"), " on costs."]),
+    ],
+    { numbering: NUMBERING },
+  );
+  const [scope, reference] = [await idOf(document, "Scope"), await idOf(document, "See")];
+  await document.removeBlocks([scope]);
+  await document.editBlock(reference, "See 2 on prices.");
+  await document.export("docx");
+  expect(await textsOf(document)).toEqual(["Rent", "See 1 on prices."]);
+});

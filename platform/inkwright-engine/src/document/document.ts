@@ -54,6 +54,9 @@ export function createDocument(
 ): InkwrightDocument {
   const store = new DocumentStore(imported, findFont, fileName);
   const enqueue = transactionQueue();
+  // A form without pictures is only read, maybe between the edits of an agent. Others are stored, as files are.
+  const savedForm = (options?: SavingOptions) =>
+    savedFormOf(options?.withoutPictures ? store : renewFields(store), options);
   const document: InkwrightDocument = {
     transaction(callback, options) {
       const { author } = store.participant;
@@ -64,9 +67,8 @@ export function createDocument(
     setParticipant(participant) {
       store.participant = { ...participant };
     },
-    saveDocument: async (options) => savedFormOf(renewFields(store), options),
-    saveDocumentJSONString: async (options) =>
-      JSON.stringify(savedFormOf(renewFields(store), options)),
+    saveDocument: async (options) => savedForm(options),
+    saveDocumentJSONString: async (options) => JSON.stringify(savedForm(options)),
     export: ({ format }) => exportFile(renewFields(store), format, store.findFont),
   };
   stores.set(document, store);
