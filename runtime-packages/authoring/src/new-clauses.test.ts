@@ -355,6 +355,15 @@ const CONTRACTS = {
     ]),
     {},
   ],
+  contents: [
+    [
+      ...["Scope\t1", "Fees\t2"].map((line) =>
+        paragraph(line, '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="9000"/></w:tabs>'),
+      ),
+      paragraph("It is signed here."),
+    ],
+    {},
+  ],
   dashes: [[paragraph("Tools"), paragraph("–\tbroom", INDENT), paragraph("End")], {}],
   bullets: [
     [paragraph("Tools"), listItem("broom", 2), paragraph("End"), paragraph("Date")],
@@ -428,6 +437,7 @@ test.each<
     ["01.02.0025\tSills", "They are made of stone.", "\t12\tpcs\t98.00"],
     ["Doors", "painted", "386"],
   ],
+  ["contents", "signed", "Date:\t30 December", ["Date:\t30 December"], ["signed"]],
   ["typed", "and Wales", "(b) and Kent", ["(b)\tand Kent"], ["and Wales"]],
   [
     "sections",

@@ -90,18 +90,28 @@ function modelBelowTitle(place: Neighbourhood, text: string): Model | null {
 }
 
 /**
- * A line with tabs, as in a price list or a CV, has the tab stops of one beside it, or of the nearest with as many. It
- * also has the tabs with which that one begins.
+ * A line with tabs, as in a price list or a CV, has the tab stops of one beside it. So do the amounts of each position
+ * in a bill of quantities: elsewhere, a line is alike that has as many tabs and stands alone below the same kind of
+ * text. It also has the tabs with which that one begins.
  */
 function modelWithTabs(place: Neighbourhood, text: string): Model | null {
-  const { look, kinds, index } = place;
+  const { look, blocks, kinds, index } = place;
   const count = tabsIn(text);
   if (count === 0) return null;
+  const tabsAt = (at: number) => (blocks[at]?.name === "w:p" ? tabsIn(plainTextOf(blocks[at])) : 0);
+  const kindAbove = (at: number) => {
+    let above = at - 1;
+    while (kinds[above] === "") above--;
+    return kinds[above];
+  };
   const isBeside = (at: number) => at === index - 1 || at === index;
+  const isAlike = (at: number) =>
+    tabsAt(at) === count &&
+    tabsAt(at - 1) + tabsAt(at + 1) === 0 &&
+    kindAbove(at) === kindAbove(index);
   const model = nearest(place, (at, block) => {
     if (look.itemOf(block) || /^(?:title|heading)/.test(kinds[at]!)) return false;
-    const own = tabsIn(plainTextOf(block));
-    return own > 0 && (isBeside(at) || own === count);
+    return isBeside(at) ? tabsAt(at) > 0 : isAlike(at);
   });
   return model && { ...model, indent: /^\t*/.exec(plainTextOf(model.like))![0] };
 }
