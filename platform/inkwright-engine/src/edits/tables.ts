@@ -170,13 +170,18 @@ export function withPresentColumns(
   now: XmlElement,
   editing: Editing,
 ): XmlElement {
-  const isSameSize = gridOf(earlier).length === gridOf(now).length;
   const [first] = rowsOf(now);
-  if (!first || isSameSize || !isUnmerged(earlier) || !isUnmerged(now)) return table;
   const present = new Map(rowsOf(now).map((row) => [row.key, row]));
-  const known = rowsOf(earlier).find(({ key }) => present.has(key));
-  const old = known && cellsOf(known).map(({ key }) => key);
-  const columns = cellsOf(present.get(known?.key ?? -1) ?? first);
+  const known = rowsOf(earlier).filter(({ key }) => present.has(key));
+  const keysOf = (row: XmlElement) => cellsOf(row).map(({ key }) => key);
+  // Where headings were only renamed, as for the next year, the cells of other rows are still the same.
+  const hasSameColumns =
+    known.length > 0
+      ? known.some((row) => `${keysOf(row)}` === `${keysOf(present.get(row.key)!)}`)
+      : gridOf(earlier).length === gridOf(now).length;
+  if (!first || hasSameColumns || !isUnmerged(earlier) || !isUnmerged(now)) return table;
+  const old = known[0] && keysOf(known[0]);
+  const columns = cellsOf(known[0] ? present.get(known[0].key)! : first);
   return mapWithin(table, (row) => {
     if (present.has(row.key)) return row;
     const own = cellsOf(row);

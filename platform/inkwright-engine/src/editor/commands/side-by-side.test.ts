@@ -417,9 +417,26 @@ test.each<{
   expect(readingOf(session)).toEqual(redone);
 });
 
-test.each([
-  { theirs: addColumn("left"), rows: [",Item,Price", ",Bolts,Ten", ",Nuts,Two"] },
-  { theirs: removeColumn, rows: ["Price", "Ten", "Two"] },
+test.each<{ theirs: (session: Session) => unknown; rows: string[] }>([
+  {
+    theirs: (session) => session.run(addColumn("left")),
+    rows: [",Item,Price", ",Bolts,Ten", ",Nuts,Two"],
+  },
+  { theirs: (session) => session.run(removeColumn), rows: ["Price", "Ten", "Two"] },
+  {
+    theirs(session) {
+      session.run(removeColumn);
+      session.run(addColumn("right"));
+    },
+    rows: ["Price,", "Ten,", "Two,"],
+  },
+  {
+    theirs(session) {
+      replace(session, 0, 0, 4, "Price");
+      replace(session, 1, 0, 5, "Tax");
+    },
+    rows: ["Price,Tax", "Bolts,Ten", "Nuts,Two"],
+  },
 ])(
   "a row comes back with the columns that its table has by now: $rows",
   async ({ theirs, rows }) => {
@@ -435,7 +452,7 @@ test.each([
     const newer = await reopened(document);
     const other = new Session(storeOf(newer));
     select(other, 0, 0);
-    other.run(theirs);
+    theirs(other);
     session.takeIn(storeOf(newer));
     session.travel("undo");
     const [restored] = tablesIn(bodyOf(session.snapshot.state));
