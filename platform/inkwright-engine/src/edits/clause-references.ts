@@ -4,8 +4,10 @@ import { paragraphsOf } from "../model/blocks.ts";
 import { computedFieldsIn } from "../model/computed-fields.ts";
 import type { Leaf } from "../model/pieces.ts";
 import { piecesOf } from "../model/pieces.ts";
+import type { PackageState } from "../package/package.ts";
 import { element, type XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
+import { bookmarkNamesOf } from "./moved-ranges.ts";
 
 /** What the references of a copy need there. */
 export interface ClauseReferences {
@@ -18,8 +20,12 @@ export interface ClauseReferences {
 /** The switches that make a reference state a number. */
 const NUMBERS = ["n", "r", "w"];
 
-/** Finds the references between blocks. Names and codes are new, so nothing hidden comes along. */
-export function clauseReferencesIn(parent: XmlElement, editing: Editing): ClauseReferences {
+/** Finds the references between blocks. Names and codes are new in the other document, so nothing hidden comes along. */
+export function clauseReferencesIn(
+  parent: XmlElement,
+  document: PackageState,
+  editing: Editing,
+): ClauseReferences {
   const paragraphs = paragraphsOf(parent);
   const clauses = new Map<string, XmlElement>();
   for (const paragraph of paragraphs) {
@@ -28,6 +34,13 @@ export function clauseReferencesIn(parent: XmlElement, editing: Editing): Clause
       if (name && !clauses.has(name)) clauses.set(name, paragraph);
     }
   }
+  // Other programs number bookmarks anew and keep their names, so a new id may be part of a known name.
+  const names = new Set(bookmarkNamesOf(document).values());
+  const newId = () => {
+    let id = editing.newId();
+    while (names.has(nameOf(id))) id = editing.newId();
+    return id;
+  };
   const fields = new Map<XmlElement, XmlElement>();
   const ids = new Map<XmlElement, string>();
   for (const { instruction, isOpen, result } of paragraphs.flatMap(computedFieldsIn)) {
@@ -35,7 +48,7 @@ export function clauseReferencesIn(parent: XmlElement, editing: Editing): Clause
     const clause = clauses.get(target.toLowerCase());
     const scope = NUMBERS.find((each) => switches.has(each));
     if (keyword !== "ref" || !isOpen || !clause || !scope) continue;
-    const id = ids.get(clause) ?? editing.newId();
+    const id = ids.get(clause) ?? newId();
     ids.set(clause, id);
     const field = element("w:fldSimple", { "w:instr": ` REF ${nameOf(id)} \\${scope} \\h ` });
     for (const piece of result) fields.set(piece.element, field);

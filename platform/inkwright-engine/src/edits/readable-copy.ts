@@ -116,7 +116,7 @@ function copyOf(
     : 0;
   const look = lookOf(excerpt.state);
   const read = element("w:body", undefined, withChangesAccepted(excerpt.blocks));
-  const clauseReferences = clauseReferencesIn(read, editing);
+  const clauseReferences = clauseReferencesIn(read, document, editing);
 
   const styled = (type: StyleType, name: string, owner: XmlElement | undefined) => {
     const id = shared.styles.idFor(type, propertyValue(owner, name));

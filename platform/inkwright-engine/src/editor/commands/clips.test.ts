@@ -724,6 +724,27 @@ test("a reference follows its clause into another document, and others stay as t
   expect(await textsOf(other.document)).toEqual(["", "Time", "See 2 and 1.", ""]);
 });
 
+test("a copied reference leads to its own clause, though another program has numbered older copies anew", async () => {
+  const copyOf = async (clause: string) => {
+    const marked = `<w:bookmarkStart w:id="7" w:name="clause"/>${run(clause)}<w:bookmarkEnd w:id="7"/>`;
+    const reference = paragraph(["See ", field("REF clause \\r", "1"), "."]);
+    const body = [listItem([marked]), reference, paragraph()];
+    const { copy } = await sessionOn(body, { numbering: NUMBERING });
+    return throughClipboard(copy([0, 0], [2]));
+  };
+  const first = await sessionOn([paragraph()]);
+  first.session.run(pasteForeignClip(await copyOf("Rent")));
+  const parts = partsOf(await first.document.export({ format: "docx" }));
+  const renumbered = parts["word/document.xml"]!.replace(/(?<=<w:bookmark\w+ w:id=")\d+/g, "0");
+  const second = await open(zipOf({ ...parts, "word/document.xml": renumbered }));
+  const session = new Session(storeOf(second));
+  const last = allParagraphsOf(session.snapshot.state).at(-1)!;
+  session.select({ anchor: { key: last.key, offset: 0 }, head: { key: last.key, offset: 0 } });
+  session.run(pasteForeignClip(await copyOf("Notice")));
+  const names = (await markupOf(second)).match(/(?<=bookmarkStart.*? name=")\w+/g);
+  expect(new Set(names).size).toBe(2);
+});
+
 test("nothing that one doesn't read leaves a document with a copied passage", async () => {
   const { copy } = await sessionOn(
     [
