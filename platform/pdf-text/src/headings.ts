@@ -32,7 +32,7 @@ export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range
     const texts = headingsIn(rows[at]!, columns);
     const number = numberFormOf(rows[at]!);
     const isNumberedAsBelow = number !== undefined && numbers.has(number);
-    if (isNumberedAsBelow || (texts.length === 1 && isAboveLabels(texts))) {
+    if (isAboveLabels(texts) && (isNumberedAsBelow || texts.length === 1)) {
       if (start < end) break;
       [start, end] = [at, at];
     } else if (texts.some((text) => isAboveMost(text, columns))) break;

@@ -513,6 +513,14 @@ test.each([
   ]);
 });
 
+test("headings that are named as the rows are, as in a table of fares, stay headings", async () => {
+  const zones = ["Zone 1", "Zone 2", "Zone 3"];
+  const columns = [60, 200, 280, 360].map((x, at): Column => [at ? "right" : "left", x]);
+  const fares = zones.map((zone, row) => [zone, ...zones.map((_, at) => `${2 + row + at}.40`)]);
+  const rows = [["", ...zones], ...fares].map((cells) => ({ cells }));
+  expect(await shownOf(rows, columns)).toContain("(| Zone 1 | Zone 2 | Zone 3)");
+});
+
 test("headings that stand as close as words do are still apart", async () => {
   const columns = [60, 180, 245, 290].map((x, at): Column => [at ? "right" : "left", x]);
   const rows = [
