@@ -1,4 +1,4 @@
-import { commonPieces, type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { originsOf, originsWithin, withOrigins } from "./origins.ts";
 import { characterDataOf, elementsOf, isSameAttributes, type XmlElement } from "./tree.ts";
 
@@ -89,11 +89,14 @@ function counterpartsIn(old: readonly XmlElement[], now: readonly XmlElement[]) 
   }
 }
 
-/** The places of the elements that have the most words in common, in order. */
+/**
+ * The places of the elements that have the most words in common, in order. Only words that each side has once count: to
+ * compare all of them would take many seconds where others have replaced a name in a long document.
+ */
 function alikeIn(old: readonly XmlElement[], now: readonly XmlElement[]): readonly Pair[] {
   if (Math.min(old.length, now.length) === 0 || Math.max(old.length, now.length) === 1) return [];
   const [before, after] = [placedWords(old), placedWords(now)];
-  const common = commonPieces(
+  const common = uniquePieces(
     before.map(({ word }) => word),
     after.map(({ word }) => word),
   );
