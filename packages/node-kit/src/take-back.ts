@@ -14,7 +14,7 @@ const MOST_COMPARED = 2_000_000;
 const LINE_ENDS = /(?<=\n)/;
 
 /** Chinese and Japanese are written without gaps, so that each character counts as a word. */
-const UNSPACED = String.raw`\p{Ideographic}\p{sc=Hiragana}\p{sc=Katakana}`;
+export const UNSPACED = String.raw`\p{Ideographic}\p{sc=Hiragana}\p{sc=Katakana}`;
 
 /** The mark of a list item, a quotation or a heading. */
 const OPENING = /^[ \t]*(?:[-*+>]|#{1,6}|\d+[.)])[ \t]+/;

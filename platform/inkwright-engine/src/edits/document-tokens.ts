@@ -9,7 +9,7 @@ import { cached, child, element, withChildren, type XmlElement } from "../xml/tr
 import { isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { leavesCutAt, paragraphBuilder } from "./leaves.ts";
-import type { Token } from "./merged-text.ts";
+import { SPACED_LETTER, type Token } from "./merged-text.ts";
 import { bookmarkNamesOf } from "./moved-ranges.ts";
 import { isControl } from "./slots.ts";
 
@@ -26,7 +26,7 @@ export interface DocumentToken extends Token {
 /** Longer paragraphs are compared as a whole. */
 const LONGEST_PARAGRAPH = 50_000;
 
-const WORDS_AND_GAPS = /[\p{L}\p{M}\p{N}]+|\s+|./gsu;
+const WORDS_AND_GAPS = new RegExp(`${SPACED_LETTER}+|\\s+|.\\p{M}*`, "gsu");
 
 /** What the reference of a note, or a marker of a comment, stands for. */
 export function companionOf(

@@ -1,5 +1,12 @@
 import { commonPieces, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
 import { findTogether, hasInOrder } from "@kyr/node-kit/piece-search.ts";
+import { UNSPACED } from "@kyr/node-kit/take-back.ts";
+
+/** A letter or figure of a script that has gaps between words. In others, each character counts as a word. */
+export const SPACED_LETTER = String.raw`(?:(?![${UNSPACED}])[\p{L}\p{M}\p{N}])`;
+
+const ENDS_IN_LETTER = new RegExp(`${SPACED_LETTER}$`, "u");
+const BEGINS_WITH_LETTER = new RegExp(`^${SPACED_LETTER}`, "u");
 
 /** What is changed as a whole when two people have worked on one text: a word, a gap, an object or a table. */
 export interface Token {
@@ -345,7 +352,5 @@ function isSeen(piece: Token): boolean {
 }
 
 function isGlued(left: Token | undefined, right: Token | undefined): boolean {
-  return (
-    /[\p{L}\p{M}\p{N}]$/u.test(left?.text ?? "") && /^[\p{L}\p{M}\p{N}]/u.test(right?.text ?? "")
-  );
+  return ENDS_IN_LETTER.test(left?.text ?? "") && BEGINS_WITH_LETTER.test(right?.text ?? "");
 }

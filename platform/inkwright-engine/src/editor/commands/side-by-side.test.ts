@@ -482,6 +482,17 @@ test("a column comes back into a table in which others have written and added a 
   expect([texts, isUnmerged(restored!)]).toEqual([["Our Item,Price", "Nuts,", "Bolts,Ten"], true]);
 });
 
+test("a character goes and comes in a sentence without gaps in which others have written", async () => {
+  const session = new Session(storeOf(await open(docxOf(paragraph("今日は雨です")))));
+  replace(session, 0, 3, 3, "大");
+  session.takeIn(storeOf(await open(docxOf(paragraph("明日は大雨です")))));
+  session.travel("undo");
+  expect(readingOf(session)).toEqual(["明日は雨です"]);
+  session.takeIn(storeOf(await open(docxOf(paragraph("明日は雨でしょう")))));
+  session.travel("redo");
+  expect(readingOf(session)).toEqual(["明日は大雨でしょう"]);
+});
+
 test("a comment that others have answered comes back with its row, and to no second place", async () => {
   const rows = [["Item"], [paragraph(commented("Bolts", 1))]];
   const comments = comment("Steel?", { id: 1, author: "Ann" });
