@@ -1,6 +1,6 @@
 import { uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { hasInOrder } from "@kyr/node-kit/piece-search.ts";
-import { paragraphsOf } from "../model/blocks.ts";
+import { paragraphsOf, rowsOf } from "../model/blocks.ts";
 import { COMMENT_MARKERS } from "../model/comments.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
 import { NOTE_REFERENCES } from "../model/stories.ts";
@@ -82,6 +82,8 @@ export function treeMerger(versions: Versions): TreeMerge {
     if (isSameList(children, elementsOf(current))) return current;
     const changed = withChildren(current, children);
     if (isStoryContainer(current)) return stillClosed(current, changed);
+    // Other programs can't open a file with a table that has no row.
+    if (current.name === "w:tbl" && rowsOf(changed).length === 0) return current;
     if (!hasSameColumns) return withReturnedColumns(changed, after, current, editing);
     if (current.name === "w:tbl") return withPresentColumns(changed, after, current, editing);
     return children.every(isProperty) ? current : changed;

@@ -493,6 +493,20 @@ test("a character goes and comes in a sentence without gaps in which others have
   expect(readingOf(session)).toEqual(["明日は大雨でしょう"]);
 });
 
+test("an added row stays when others have deleted all others of its table, which needs one", async () => {
+  const document = await open(docxOf([table([["Bolts"]]), paragraph("Signed.")]));
+  const session = new Session(storeOf(document));
+  select(session, 0, 0);
+  session.run(addRow("below"));
+  const newer = await reopened(document);
+  const other = new Session(storeOf(newer));
+  select(other, 0, 0);
+  other.run(removeRow);
+  session.takeIn(storeOf(newer));
+  session.travel("undo");
+  expect(readingOf(session)).toEqual(["", "Signed."]);
+});
+
 test("a comment that others have answered comes back with its row, and to no second place", async () => {
   const rows = [["Item"], [paragraph(commented("Bolts", 1))]];
   const comments = comment("Steel?", { id: 1, author: "Ann" });
