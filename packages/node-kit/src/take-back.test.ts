@@ -77,6 +77,13 @@ test.each([
     "- 1\n- the dog\n- the cat and their big dog\n- 3",
   ],
   [
+    "the lines around a deleted one",
+    "- rent\n- my\n- VAT\n- 4",
+    "- rent\n- VAT\n- 4",
+    "- 4",
+    "- my\n- 4",
+  ],
+  [
     "a rewritten sentence with a common word",
     "pay rent",
     "pay the rent",

@@ -181,14 +181,23 @@ function changesNow(
   others: OthersChanges,
 ): TextChange[] {
   const { near, moved } = others;
-  const isRewritten = near.some((each) => each.from < to && each.to > from);
-  if (!isRewritten) {
+  const rewritten = near.find((each) => each.from < to && each.to > from);
+  if (!rewritten) {
     // A mere place is before what was added there.
     const earlier = near.filter((each) => each.to <= from && (from < to || each.from < from));
     const here = earlier.reduce((at, each) => at + growthBy(each), from + moved);
     const changeNow = { from: here, to: here + to - from, insert };
     const isOwnLine = /^\n?$/.test(after[from - 1] ?? "") && after[to] === "\n";
     return near.length > 0 ? carefully(changeNow, now, isOwnLine ? "\n" : " ") : [changeNow];
+  }
+  if (from === to) {
+    // Whole lines come back behind what others have made of those around them.
+    const earlier = near.slice(0, near.indexOf(rewritten) + 1);
+    const here = earlier.reduce((at, each) => at + growthBy(each), rewritten.to + moved);
+    const isLine = [after[from - 1], insert.at(-1), now[here - 1] ?? "\n"].every(
+      (each) => each === "\n",
+    );
+    return isLine ? [{ from: here, to: here, insert }] : [];
   }
   const whole = placeOfWhole(from, to, after, now, others);
   if (whole !== undefined) {

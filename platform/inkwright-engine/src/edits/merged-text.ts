@@ -157,7 +157,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     const inFront = index === before.length ? current.length : right;
     const isBlock = isStart(before, index) && fresh.at(-1)!.endsBlock;
     const choices = isBlock
-      ? [behind, inFront === undefined ? undefined : startAround(current, inFront)]
+      ? [behind, startAround(current, nextStanding(index))]
       : isStart(before, index)
         ? [inFront, startOfSameParagraph(index)]
         : [behind, inFront];
@@ -176,6 +176,13 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       add(at, pieces);
       return;
     }
+  }
+
+  /** Where the next piece stands that others have left. */
+  function nextStanding(index: number): number {
+    let next = index;
+    while (next < before.length && !places.has(next)) next++;
+    return places.get(next) ?? current.length;
   }
 
   /** Where the paragraph begins now that `index` was the start of. */

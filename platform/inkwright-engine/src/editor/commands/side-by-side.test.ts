@@ -482,6 +482,18 @@ test("a column comes back into a table in which others have written and added a 
   expect([texts, isUnmerged(restored!)]).toEqual([["Our Item,Price", "Nuts,", "Bolts,Ten"], true]);
 });
 
+test("a paragraph comes back though others have deleted those beside it", async () => {
+  const bodyOfTexts = (...texts: string[]) => docxOf(texts.map((text) => paragraph(text)));
+  const document = await open(bodyOfTexts("Rent is due.", "Pets may stay.", "Cats go.", "Signed."));
+  const session = new Session(storeOf(document));
+  const [, own, next] = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
+  session.select({ anchor: { key: own!, offset: 0 }, head: { key: next!, offset: 0 } });
+  session.run(deleteSelection);
+  session.takeIn(storeOf(await open(bodyOfTexts("Signed."))));
+  session.travel("undo");
+  expect(readingOf(session)).toEqual(["Pets may stay.", "Signed."]);
+});
+
 test("a character goes and comes in a sentence without gaps in which others have written", async () => {
   const session = new Session(storeOf(await open(docxOf(paragraph("今日は雨です")))));
   replace(session, 0, 3, 3, "大");
