@@ -7,9 +7,9 @@ import { call, DOCUMENT_KINDS, type Workplace } from "./workplace.ts";
 
 /**
  * After these, each of the two busy jobs has had a document of every kind, and the app keeps as many
- * closed ones as it ever does: three of a kind.
+ * closed ones as it ever does: four of a kind.
  */
-const FIRST_DOCUMENTS = 3 * DOCUMENT_KINDS.length;
+const FIRST_DOCUMENTS = 4 * DOCUMENT_KINDS.length;
 
 /**
  * Works through the first documents and then through so many more. Throws unless the app then comes
