@@ -338,7 +338,8 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
 
   chosenAt = await holdKeys();
   await driver.page.keyboard.type("lost");
-  view.page.runScript("for (;;);").catch(() => {});
+  // Longer than keys wait, but not for ever: the driver can't go on when a process of the window has crashed.
+  view.page.runScript("for (const end = Date.now() + 6500; Date.now() < end; );").catch(() => {});
   await view.page.receiveKeyboard({ chosenAt, focusElement });
   expect(await window.page.runScript("waiting.hasAttribute('data-holds-keys')")).toBe(false);
   view.page.close();
