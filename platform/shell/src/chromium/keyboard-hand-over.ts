@@ -60,8 +60,8 @@ export class KeyboardHandOver {
   async returnStrayKeys(): Promise<void> {
     const { focusedPage: page } = this.#window;
     await this.#inTurn(page, page.focusPath, async ({ target, inWindow }) => {
-      await target("kyrHoldAllKeys()");
-      await valueWithin(target("kyrAwaitKeyboard()"), LONGEST_WAIT_MS);
+      const hasKeyboard = target("kyrHoldAllKeys()").then(() => target("kyrAwaitKeyboard()"));
+      await valueWithin(hasKeyboard, LONGEST_WAIT_MS);
       const keys = await keysFrom(inWindow, "kyrEndHold()");
       const isForNext = await this.#window.page.evaluateInFrame([], "kyrIsAwaited()");
       if (isForNext) this.#caught.push(...keys);
@@ -78,7 +78,6 @@ export class KeyboardHandOver {
     const last = this.#last;
     const turn = Promise.withResolvers<void>();
     this.#last = turn.promise;
-    await valueWithin(last, LONGEST_WAIT_MS);
     const frameAt =
       (at: readonly number[]): Evaluate =>
       (expression) =>
@@ -86,12 +85,13 @@ export class KeyboardHandOver {
     const target = frameAt(path);
     // The keyboard passes through the documents around the frame, and a key may come just then.
     const parents = path.map((_, depth) => frameAt(path.slice(0, depth)));
-    const inWindow = await this.#windowDocument();
     try {
-      await handOver({ target, parents, inWindow });
-    } catch (error) {
-      for (const evaluate of [target, ...parents, inWindow]) void evaluate("kyrEndHold()");
-      throw error;
+      await valueWithin(last, LONGEST_WAIT_MS);
+      const inWindow = await this.#windowDocument();
+      await handOver({ target, parents, inWindow }).catch((error) => {
+        for (const evaluate of [target, ...parents, inWindow]) void evaluate("kyrEndHold()");
+        throw error;
+      });
     } finally {
       turn.resolve();
     }
