@@ -2,8 +2,7 @@
 // numbers there, so the references go on following them.
 import { paragraphsOf } from "../model/blocks.ts";
 import { computedFieldsIn } from "../model/computed-fields.ts";
-import type { Leaf } from "../model/pieces.ts";
-import { piecesOf } from "../model/pieces.ts";
+import { type Leaf, piecesOf } from "../model/pieces.ts";
 import type { PackageState } from "../package/package.ts";
 import { element, type XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";

@@ -45,10 +45,11 @@ export function withoutLostTargets(before: PackageState, after: PackageState) {
   );
   if (lost.size === 0) return { state: after, lost };
   const state = storyPartsOf(after).reduce((current, { name, root }) => {
-    const starts = descendants(root, (each) =>
-      lost.has((each.attributes["w:name"] ?? "").toLowerCase()),
+    const bookmarks = descendants(
+      root,
+      ({ name: kind, attributes }) =>
+        kind === "w:bookmarkStart" && lost.has((attributes["w:name"] ?? "").toLowerCase()),
     );
-    const bookmarks = starts.filter((each) => each.name === "w:bookmarkStart");
     return withoutRanges(current, name, new Set(bookmarks.map(rangeMarkedBy)));
   }, after);
   return { state, lost };

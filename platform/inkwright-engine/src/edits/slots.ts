@@ -90,7 +90,10 @@ export function indexOutsideControls(leaves: readonly Leaf[], index: number): nu
   return at;
 }
 
-/** The first index, at or after this one, that is in no deleted field, which would break if its halves were decided apart. */
+/**
+ * The first index, at or after this one, that is in no deleted field. Text within one would cut the deletion in two, and
+ * accepting only one part would leave half a field.
+ */
 export function indexOutsideDeletedFields(leaves: readonly Leaf[], index: number): number {
   const open: Leaf[] = [];
   for (const [at, leaf] of leaves.entries()) {

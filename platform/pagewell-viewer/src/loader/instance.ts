@@ -83,8 +83,9 @@ export function createInstance(
     untilFields: () => fromFrame(unloaded, () => view.untilFields()),
 
     /**
-     * Shows a newer version of the file in place, where others have only appended to it. Resolves to false, and
-     * changes nothing, if they have done more, or the person is at work or has edits that were not exported.
+     * Shows a newer version of the file, to which others have only appended, in the next pause of the person's work.
+     * Resolves to false, and changes nothing, if they have done more, or the person has edits that were not exported.
+     * Rejects when no pause comes.
      */
     takeIn: (document: Uint8Array): Promise<boolean> =>
       fromFrame(unloaded, () => view.takeIn(new Uint8Array(document).buffer)),

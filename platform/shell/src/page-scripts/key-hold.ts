@@ -138,7 +138,7 @@ export function startKeyHold({
     kept = { token: null, keys: [] };
     return token === String(chosenAt) ? keys : [];
   };
-  // A hand-over may still be pressing keys here, after which the next has waited long enough.
+  // This drops no keys: an earlier hand-over may still be pressing some here.
   globalThis.kyrHoldAllKeys = () => {
     holdsAll = true;
   };

@@ -43,8 +43,9 @@ export interface PagewellInstance {
   /** Resolves when the fields of the pages in view can be filled in, or after a while. */
   untilFields(): Promise<void>;
   /**
-   * Shows a newer version of the file in place, where others have only appended to it. Resolves to false, and
-   * changes nothing, if they have done more, or the person is at work or has unsaved edits.
+   * Shows a newer version of the file, to which others have only appended, in the next pause of the person's work.
+   * Resolves to false, and changes nothing, if they have done more, or the person has unsaved edits. Rejects when no
+   * pause comes.
    */
   takeIn(document: Uint8Array): Promise<boolean>;
   /** The whole file, with the changes appended as an incremental update. */

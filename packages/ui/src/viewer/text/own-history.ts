@@ -200,12 +200,11 @@ interface TakenBack {
   readonly rest: readonly Step[];
 }
 
-/** What others have changed since a text was left. */
+/** What others have changed since a step. */
 interface Since {
-  readonly text: Text;
   /** As `takenBack` takes them. */
   readonly theirs: readonly TextChange[];
-  /** The text that the step in question has left, and how that became `text`. */
+  /** The text that the step has left, and how that became the one that `theirs` have changed. */
   readonly left: Text;
   readonly later: ChangeSet;
 }
@@ -245,9 +244,9 @@ function takenBackLast(
   return { change: { changes, selection, scrollIntoView: true }, step: { back, own }, rest };
 }
 
-function sinceThen(text: Text, { doc }: EditorState): Since {
-  const theirs = changesBetween(`${text}\n`, `${doc}\n`);
-  return { text, theirs, left: text, later: ChangeSet.empty(text.length) };
+function sinceThen(left: Text, { doc }: EditorState): Since {
+  const theirs = changesBetween(`${left}\n`, `${doc}\n`);
+  return { theirs, left, later: ChangeSet.empty(left.length) };
 }
 
 /** The same for an earlier text, between which and the known one others may have written, too. */

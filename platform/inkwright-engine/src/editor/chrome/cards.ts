@@ -95,8 +95,8 @@ export function drawCard(annotation: Annotation, context: CardContext): HTMLElem
 }
 
 /**
- * Its press moves the focus to the text, where the key for undoing it works and Tab leads on to the next card. The second press of a double
- * click doesn't count, as the next card may have come under the pointer.
+ * Its press moves the focus to the text, where the key for undoing it works and Tab leads on to the next card. The
+ * second press of a double click doesn't count, as the next card may have come under the pointer.
  */
 function button(
   name: IconName,
