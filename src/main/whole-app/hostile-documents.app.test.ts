@@ -80,6 +80,8 @@ test("a script in an open document can't hear what is typed, spend viewer sessio
   const [pages] = views[holds.indexOf(true)]!.childFrames();
   const clickDocument = () => pages!.getByText("The rent is due monthly.").click();
   const pasted = async () => {
+    // The keyboard follows a press, as a person's; a script's call for it may lose against the press before.
+    await person.message().click();
     await person.message().fill("");
     await window.keyboard.press("ControlOrMeta+v");
     return person.message().inputValue();
