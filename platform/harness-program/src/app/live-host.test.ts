@@ -58,7 +58,7 @@ test("answers find their calls in any order, and a broken connection fails those
 });
 
 test("shows a page, opens a document and works in it, as the task that it is", async () => {
-  const { folder, server, use } = await start((method) => {
+  const { folder, server, use, host } = await start((method) => {
     if (method === "liveDocument") return OPEN;
     if (method === "evaluate") return { fields: 3 };
     if (method === "save") return { path: "/x", bytes: 1, canonical: "/x", version: 4 };
@@ -75,12 +75,13 @@ test("shows a page, opens a document and works in it, as the task that it is", a
   expect(await use("save_document", { path: "page.html" })).toContain("version 4");
 
   const page = { token: "token", file: "page.html", html: "<p>Hi</p>", title: "Hi", embedded: [] };
+  const { agentSince } = host;
   expect(server.calls).toEqual([
     ["canvasRender", page],
     ["canvasOpenDocument", { token: "token", path: join(folder, "page.html") }],
     ["canvasCloseTab", { token: "token" }],
     ["liveDocument", { token: "token", path: join(folder, "page.html") }],
-    ["evaluate", { sessionId: "ui:1:/x", source: script, author: "AI - a@b.example" }],
+    ["evaluate", { sessionId: "ui:1:/x", source: script, author: "AI - a@b.example", agentSince }],
     ["liveDocument", { token: "token", path: join(folder, "page.html") }],
     ["save", { sessionId: "ui:1:/x" }],
   ]);

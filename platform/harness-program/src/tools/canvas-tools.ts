@@ -96,6 +96,7 @@ export function canvasTools(
       const value = await host.call("evaluate", {
         sessionId,
         source: script,
+        agentSince: host.agentSince,
         ...(arg !== undefined && { arg: arg as JsonValue }),
         ...(timeoutMs && { timeoutMs }),
         ...(author && { author }),
