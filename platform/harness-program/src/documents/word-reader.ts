@@ -18,11 +18,18 @@ import { onOneLine, type WordIndex, type WordText } from "./word-index.ts";
 /** A paragraph or cell of a Word document, on one line. */
 export interface WordBlock extends Passage {
   id: string;
+  /** How much of the id names it at least. Shorter beginnings name a cell that had the id before. */
+  citedFrom: number;
   /** What a search looks through: the text with its clause numbers and tracked changes, then its comments. */
   text: string;
   /** What a reader is shown, and the list, table row or note that it stands in. */
   markdown: string;
   within: string;
+}
+
+/** The paragraphs and cells among a Word document's passages. */
+export function wordBlocksOf(passages: readonly Passage[]): WordBlock[] {
+  return passages.flatMap((passage) => passage.cells ?? [passage]) as WordBlock[];
 }
 
 const MARGINS_REMARK =
@@ -140,11 +147,12 @@ function passagesOf(elements: WordIndex["elements"]): Passage[] {
 }
 
 function blockOf(
-  { id, text, shown, numberedText, comments, markdown, within }: WordText,
+  { id, citedFrom = 0, text, shown, numberedText, comments, markdown, within }: WordText,
   shortId: string,
 ): WordBlock {
   return {
     id,
+    citedFrom,
     text: [numberedText ?? shown ?? text, ...comments].join(" ").replace(/\s+/g, " "),
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, shortId),

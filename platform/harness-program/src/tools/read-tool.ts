@@ -9,7 +9,7 @@ import type { FoundFile } from "../documents/folder-walk.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
 import { decodedText, linesOfText } from "../documents/text-file.ts";
-import type { WordBlock } from "../documents/word-reader.ts";
+import { wordBlocksOf } from "../documents/word-reader.ts";
 import { READ_TOOL } from "../model/tool-names.ts";
 import { END, type KnownTexts } from "./known-texts.ts";
 import { bool, int, obj, opt, str } from "./parameters.ts";
@@ -90,8 +90,7 @@ export function readTool(
           const { passages, remark = [] } = await library
             .read(file)
             .catch((error) => explainFailure(file, error));
-          const blocks = passages.flatMap((passage) => passage.cells ?? [passage]) as WordBlock[];
-          const shown = showWordDocument(file.name, blocks, range);
+          const shown = showWordDocument(file.name, wordBlocksOf(passages), range);
           return [shown, remark, unsaved].flat().join("\n");
         }
         case "image":

@@ -10,6 +10,7 @@ import { linkAdvice } from "../documents/citation-target.ts";
 import type { FoundFile } from "../documents/folder-walk.ts";
 import type { JobFiles } from "../documents/job-files.ts";
 import type { DocumentLibrary } from "../documents/library.ts";
+import { wordBlocksOf } from "../documents/word-reader.ts";
 import type { WordOutcome, WordRequest, WordThreads } from "./word-thread.ts";
 import type { WORD_WORK } from "./word-work.ts";
 
@@ -60,17 +61,42 @@ export class WordAccess {
     return text;
   }
 
-  /** Runs work that changes the document, in the open editor or on disk, and saves it. */
+  /**
+   * Runs work that changes the document, in the open editor or on disk, and saves it. `blocks` are the ids by which
+   * the arguments name blocks.
+   */
   async change<Name extends keyof Work>(
     work: Name,
     args: Args<Name>,
     stoppable: Stoppable,
+    blocks: readonly (string | undefined)[] = [],
   ): Promise<string> {
     const { files } = this.#surroundings;
     await files.toRead(args.path);
     const file = requireWord(await files.toWrite(args.path));
+    await this.#requireSameCells(
+      file,
+      blocks.filter((id) => id !== undefined),
+    );
     const outcome = await this.#run(file, { work, args, isReading: false }, stoppable);
     return `${outcome.text}\n${await this.#save(file, outcome, stoppable)}`;
+  }
+
+  /** Throws if another cell has one of these ids since the agent read it, because it now is the first that reads so. */
+  async #requireSameCells(file: FoundFile, ids: readonly string[]): Promise<void> {
+    if (ids.length === 0) return;
+    const { openDocuments, library } = this.#surroundings;
+    // What can't be saved or read is reported by the work itself.
+    await openDocuments.save(file.path, { isUnasked: true }).catch(() => {});
+    const document = await library.read(file).catch(() => undefined);
+    const blocks = document ? wordBlocksOf(document.passages) : [];
+    const moved = ids.find((id) =>
+      blocks.some((block) => block.id.startsWith(id) && id.length < block.citedFrom),
+    );
+    if (moved === undefined) return;
+    throw new Error(
+      `${moved} was the id of a cell that has changed since you read it, so nothing was changed. Read the document again and use the id it shows now.`,
+    );
   }
 
   /** Writes a new document with the blocks of this Markdown. */

@@ -101,7 +101,8 @@ function toolsOn(
   const use = (name: string, args: object = {}) => textFromTool(tools, name, { path, ...args });
   const idOf = async (words: string) =>
     new RegExp(`block=(\\w+)\\t.*${words}`).exec(await use("read"))![1]!;
-  return { use, idOf, tools, insertions, bytes: () => readFileSync(join(root, path)) };
+  const write = (bytes: Uint8Array) => writeFileSync(join(root, path), bytes);
+  return { use, idOf, tools, insertions, write, bytes: () => readFileSync(join(root, path)) };
 }
 
 const withoutIds = (text: string) => text.replace(/\S+block=\w+\t/g, "> ").replace(/\w{16}/g, "ID");
@@ -1152,4 +1153,18 @@ test.each([
   expect(await use("search_documents", { query: "rent" })).toContain("Not searched: a.docx (it");
   await expect(use("insert-block", { at: "end", text: "x" })).rejects.toThrow(word);
   expect(bytes().equals(file)).toBe(true);
+});
+
+test("a cell is not changed for another that read the same when the agent read it", async () => {
+  const marks = (...rows: [string, string][]) => docxOf([table(rows)]);
+  const { use, write } = toolsOn(marks(["Ann", "7"], ["Ben", "7"]));
+  const [, ann] = /Ann\n.*block=(\w+)\t7/.exec(await use("read"))!;
+  write(marks(["Ann", "6"], ["Ben", "7"]));
+  await expect(use("edit-block", { id: ann, text: "8" })).rejects.toThrow(
+    "Read the document again",
+  );
+  await expect(use("remove-rows", { ids: [ann] })).rejects.toThrow("Read the document again");
+  const [, ben] = /Ben\n.*block=(\w+)\t7/.exec(await use("read"))!;
+  await use("edit-block", { id: ben, text: "8", untracked: true });
+  expect(withoutIds(await use("read"))).toMatch(/Ann\n> 6\n.*\n> Ben\n> 8$/);
 });

@@ -47,7 +47,8 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
       propose,
       untracked,
     }),
-    run: (args, call) => insertions.reword(args, (known) => word.change("editBlock", known, call)),
+    run: (args, call) =>
+      insertions.reword(args, (known) => word.change("editBlock", known, call, [known.id])),
   });
 
   const insertBlock = defineTool({
@@ -64,7 +65,10 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
       propose,
       untracked,
     }),
-    run: (args, call) => insertions.run(args, (placed) => word.change("insertBlock", placed, call)),
+    run: (args, call) =>
+      insertions.run(args, (placed) =>
+        word.change("insertBlock", placed, call, [placed.after, placed.before]),
+      ),
   });
 
   const removeBlocks = defineTool({
@@ -72,7 +76,7 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
     description: "Removes paragraphs and whole tables from a Word document, as a tracked change.",
     changes: true,
     parameters: obj({ path, ids: arr(id, { minItems: 1 }), propose, untracked }),
-    run: (args, call) => word.change("removeBlocks", args, call),
+    run: (args, call) => word.change("removeBlocks", args, call, args.ids),
   });
 
   const removeRows = defineTool({
@@ -81,7 +85,7 @@ function blockTools(word: WordAccess, insertions: Insertions): Tool[] {
       "Removes rows from the tables of a Word document, as a tracked change. Name each row by one of its cells.",
     changes: true,
     parameters: obj({ path, ids: arr(id, { minItems: 1 }), propose, untracked }),
-    run: (args, call) => word.change("removeRows", args, call),
+    run: (args, call) => word.change("removeRows", args, call, args.ids),
   });
 
   return [editBlock, insertBlock, removeBlocks, removeRows];
