@@ -145,6 +145,23 @@ test("undo takes back one's own last words first while the agent works, then wha
   expect(isSamePackage(session.snapshot.state, end)).toBe(true);
 });
 
+test("a word that the agent has written over is there again when that is undone", async () => {
+  const document = await open(docxOf(paragraph("Ann: ") + paragraph("End")));
+  const session = new Session(storeOf(document));
+  document.setParticipant({ author: "Agent", agentSince: Date.now() - 1000 });
+  const { key } = paragraphsOf(bodyOf(session.snapshot.state))[0]!;
+  session.select({ anchor: { key, offset: 5 }, head: { key, offset: 5 } });
+  session.type("seven");
+  await edit(document, (draft) => void paragraphAt(draft, 0).asTextView().setText("Ann: 6"));
+  session.travel("undo");
+  expect((await textsOf(document))[0]).toBe("Ann: seven");
+  session.travel("undo");
+  expect((await textsOf(document))[0]).toBe("Ann: ");
+  session.travel("redo");
+  session.travel("redo");
+  expect((await textsOf(document))[0]).toBe("Ann: 6");
+});
+
 test("undoing everything restores the file to the byte, though the agent has worked in between", async () => {
   for (const seed of SEEDS.slice(0, 60)) {
     const random = randomSource(seed);
