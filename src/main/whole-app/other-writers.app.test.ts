@@ -75,18 +75,27 @@ test("what others enter in a PDF shows though the caret is in a field, and it st
   await filled.setFields({ agree: true });
   write("lease.pdf", filled.export());
   await expect.poll(async () => (await field("agree")).isChecked(), { timeout: 15_000 }).toBe(true);
-  await person.app.window.keyboard.type("Berg");
+  await person.app.window.keyboard.type("Berg ");
   const values = async () => {
     const fields = await unopened(new Uint8Array(bytesOf("lease.pdf"))).listFields();
     return fields.slice(0, 2).map(({ value }) => value);
   };
-  await expect.poll(values).toEqual(["Berg", true]);
+  await expect.poll(values).toEqual(["Berg ", true]);
+  const enter = async (entry: Record<string, string | boolean>) => {
+    const newer = unopened(new Uint8Array(bytesOf("lease.pdf")));
+    await newer.setFields(entry);
+    write("lease.pdf", newer.export());
+  };
+  await enter({ agree: false });
+  await expect
+    .poll(async () => (await field("agree")).isChecked(), { timeout: 15_000 })
+    .toBe(false);
+  await person.app.window.keyboard.type("Lund");
+  await expect.poll(values).toEqual(["Berg Lund", false]);
 
   await (await field("agree")).click();
-  await expect.poll(values).toEqual(["Berg", false]);
-  const newer = unopened(new Uint8Array(bytesOf("lease.pdf")));
-  await newer.setFields({ surname: "Ode" });
-  write("lease.pdf", newer.export());
+  await expect.poll(values).toEqual(["Berg Lund", true]);
+  await enter({ surname: "Ode" });
   const surname = async () => (await field("surname")).inputValue();
   await expect.poll(surname, { timeout: 15_000 }).toBe("Ode");
 });

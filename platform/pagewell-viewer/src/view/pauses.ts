@@ -5,11 +5,12 @@ const LOOK_MS = 100;
 /** All input that can change the document. Some of it comes without a key or a press. */
 const WORK_EVENTS = ["keydown", "pointerdown", "pointerup", "click", "input", "cut", "paste"];
 
-/** Has the focus while a caret stands on a page, or the next key would change a form. */
-const TYPING_PLACE = '.page :is(input, select, textarea, [contenteditable="true"])';
-
-/** Is complete with each click, unlike a text of which half may be typed. */
-const CHOICE = "select, [type=checkbox], [type=radio]";
+/**
+ * Has the focus while somebody writes on a page. A field of a form is no such place: after Tab, the caret is always
+ * in one, what was typed there is kept, and the caret is put back.
+ */
+const TYPING_PLACE =
+  '.page :is(input, select, textarea, [contenteditable="true"]):not([data-element-id])';
 
 /**
  * Finds the pauses in which the document may be replaced, because whatever the person has begun on
@@ -19,8 +20,6 @@ export class Pauses {
   #nextInput = new AbortController();
   #lastInput = Number.NEGATIVE_INFINITY;
   #isPressed = false;
-  /** Whether anything was entered in the place that has the focus. */
-  #hasEntry = false;
 
   constructor() {
     const follow = (types: string[], listener: (event: Event) => void) => {
@@ -30,9 +29,6 @@ export class Pauses {
       this.#nextInput.abort();
       this.#nextInput = new AbortController();
       this.#lastInput = performance.now();
-    });
-    follow(["focusin", "input"], ({ type, target }) => {
-      this.#hasEntry = type === "input" && !(target as Element).matches(CHOICE);
     });
     follow(["pointerdown", "pointermove", "pointerup", "pointercancel"], (event) => {
       this.#isPressed = (event as PointerEvent).buttons > 0;
@@ -56,15 +52,8 @@ export class Pauses {
       this.#isPressed ||
       performance.now() - this.#lastInput < LONGEST_BREAK_MS ||
       document.querySelector("dialog[open]") ||
-      (document.hasFocus() && this.#isTyping)
+      (document.hasFocus() && document.activeElement?.matches(TYPING_PLACE))
     );
-  }
-
-  /** After Tab, the caret is always in a field. That alone is no work, and the caret can be put back there. */
-  get #isTyping(): boolean {
-    const place = document.activeElement;
-    const isField = place instanceof HTMLElement && place.dataset.elementId !== undefined;
-    return Boolean(place?.matches(TYPING_PLACE)) && (this.#hasEntry || !isField);
   }
 
   /** Resolves in the next pause. Throws when none has come by the deadline (`performance.now`). */
