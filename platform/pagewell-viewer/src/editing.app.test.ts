@@ -492,20 +492,19 @@ test("a script's change never takes the form or the pen away, whenever the perso
       await instance.addAnnotations([{ type: "highlight", ...match! }]);
     });
   const surname = (await frame.locator('[name="surname"]').boundingBox())!;
-  const first = highlight();
+  const first = Promise.allSettled([highlight()]);
   // The change has begun, and must be called off or be complete before the first letter.
   await mouse.click(surname.x + 20, surname.y + 5);
   await keyboard.type("12000");
-  let isChanged = false;
-  const second = highlight().then(() => (isChanged = true));
-  const outcomes = Promise.allSettled([first, second]);
+  await keyboard.press("Backspace");
+  await keyboard.press("Backspace");
+  // It is made in the pause before the last letters.
+  await highlight();
   // On a slow machine, the time between two steps would otherwise be a pause in which the change is made.
   const clock = await stopPageClock((script) => frame.locator("body").evaluate(script));
-  await keyboard.press("Backspace");
-  await keyboard.press("Backspace");
-  await clock.advance(3500);
-  await page.waitForTimeout(3500);
   await keyboard.type("50");
+  let isChanged = false;
+  const third = Promise.allSettled([highlight().then(() => (isChanged = true))]);
   await viewer.button("Draw").click();
   for (const x of [300, 340]) {
     await mouse.move(x, 450);
@@ -517,12 +516,13 @@ test("a script's change never takes the form or the pen away, whenever the perso
   }
   expect(isChanged).toBe(false);
   await clock.goOn();
-  const made = (await outcomes).filter(({ status }) => status === "fulfilled");
+  const outcomes = [...(await first), ...(await third)];
+  const made = outcomes.filter(({ status }) => status === "fulfilled");
   await highlight();
   const saved = await viewer.save();
   expect((await saved.listFields())[0]).toMatchObject({ value: "12050" });
   const types = (await saved.listAnnotations()).map(({ type }) => type);
-  expect(types.toSorted()).toEqual([...made, 1].map(() => "highlight").concat("ink", "ink"));
+  expect(types.toSorted()).toEqual([...made, 1, 1].map(() => "highlight").concat("ink", "ink"));
 });
 
 test("a press beside the fields of a form doesn't lock them when a script has changed it", async () => {
