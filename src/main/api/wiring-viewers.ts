@@ -110,8 +110,10 @@ export function createViewerMethods(
       const request = { ...target, ...review, ...file, onHeld, agentSince, inPlace };
       if (!wasReleased()) resumed = await viewerPool.open(slot, request);
     } catch (error) {
-      // The file may have been half written. With this base, the page learns when it has changed.
-      if (!inPlace) onHeld?.(viewerPool.slot(slot).source.id);
+      // The file may have been half written. With this base, the page learns when it has changed. A document
+      // that is still on screen keeps its own.
+      const { source } = viewerPool.slot(slot);
+      if (!source.current()) onHeld?.(source.id);
       throw error;
     } finally {
       if (wasReleased()) read.uncount?.();

@@ -138,26 +138,38 @@ test.each<[string, () => Promise<Uint8Array[]> | Uint8Array[]]>([
   },
 );
 
-test("whoever edits a document whose file can't be opened learns that theirs is the only version", async () => {
-  const letter = docxOf([paragraph("Dear Ben,")]);
-  const { person, page, write, bytesOf } = await workOn({ "letter.docx": letter });
-  const { window } = person.app;
-  const greeting = await eventually(async () => {
-    const frames = await shownFrames(window);
-    const places = frames.map((frame) => frame.locator(".sheets").getByText("Dear Ben,"));
-    const counts = await Promise.all(places.map((place) => place.count()));
-    return places[counts.findIndex((count) => count > 0)]!.first();
-  });
-  await greeting.click();
-  const damaged = letter.subarray(0, letter.length >> 1);
-  write("letter.docx", damaged);
-  await page.getByText("The new version of this document can't be opened").waitFor();
-  await window.keyboard.type("Mine");
-  await page.getByText("yours is the only version that can be read").waitFor();
-  expect(bytesOf("letter.docx").equals(damaged)).toBe(true);
-  await person.button("Keep mine, overwrite the file").click();
-  await expect.poll(() => bytesOf("letter.docx").length).toBeGreaterThan(damaged.length);
-});
+test.each<[string, string, () => Promise<Uint8Array> | Uint8Array]>([
+  ["letter.docx", "Document", () => docxOf([paragraph("Owls hunt.")])],
+  ["lease.pdf", "surname", () => alteredLease(addForm)],
+])(
+  "whoever gives up edits of %s for a file that can't be opened keeps them, and learns why",
+  async (name, field, make) => {
+    const whole = await make();
+    const { person, page, write, bytesOf, holdAutosave } = await workOn({ [name]: whole });
+    const { window } = person.app;
+    const target = await eventually(async () => {
+      const frames = await shownFrames(window);
+      const fields = frames.map((frame) => frame.getByRole("textbox", { name: field }));
+      const counts = await Promise.all(fields.map((found) => found.count()));
+      return fields[counts.indexOf(1)]!.first();
+    });
+    await holdAutosave();
+    await target.click();
+    await window.keyboard.type("Mine");
+    await page.getByRole("img", { name: "Unsaved changes" }).waitFor();
+    const damaged = whole.subarray(0, whole.length >> 1);
+    write(name, damaged);
+    await person.button("Discard mine, load from disk").click();
+    await page.getByText("The new version of this document can't be opened").waitFor();
+
+    await target.click();
+    await window.keyboard.press("ControlOrMeta+s");
+    await page.getByText("yours is the only version that can be read").waitFor();
+    expect(bytesOf(name).equals(damaged)).toBe(true);
+    await person.button("Keep mine, overwrite the file").click();
+    await expect.poll(() => bytesOf(name).length).toBeGreaterThan(damaged.length);
+  },
+);
 
 test("a text keeps its place while another program writes its file anew", async () => {
   const notes = Array.from({ length: 500 }, (_, line) => `Owl ${line}`).join("\n");

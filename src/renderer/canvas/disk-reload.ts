@@ -81,6 +81,18 @@ async function takeInNatively(document: MountedDocument): Promise<DiskRevision |
   }
 }
 
+/**
+ * Shows the file on disk in place of the native viewer's document and its edits. Rejects, and changes nothing,
+ * when the file can't be opened. Does nothing for a text, which always can.
+ */
+export async function replaceNatively({ agentId, docPath }: MountedDocument): Promise<void> {
+  if (onScreen.get()?.viewer) return;
+  const page = await nativePage();
+  const mountKey = `${topMountKey.get()} from disk`;
+  const request = [CANVAS_SLOT, agentId, docPath, mountKey, undefined] as const;
+  await desktop().mountViewerDocument(...request, page?.pageIndex);
+}
+
 /** Marks the cited passage in a viewer that has replaced another. The document may have lost it. */
 async function markCitationAgain(document: MountedDocument): Promise<void> {
   try {

@@ -32,8 +32,8 @@ export type DiskSyncEvent =
  * edits.
  */
 export type DiskSyncEffect =
-  | { readonly type: "none" | "ask" | "announce-missing" | "discard" }
-  | { readonly type: "reload"; readonly disk: DiskRevision }
+  | { readonly type: "none" | "ask" | "announce-missing" }
+  | { readonly type: "reload" | "discard"; readonly disk: DiskRevision }
   | { readonly type: "announce-unreadable"; readonly reason: string }
   | { readonly type: "save"; readonly overwrite: DiskRevision };
 
@@ -53,8 +53,9 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
     if (state.phase !== "conflict") {
       throw new Error(`a disk conflict was answered while none was open (${state.phase})`);
     }
+    const { disk } = state;
     const keep = event.choice === "keep";
-    return tracking(keep ? { type: "save", overwrite: state.disk } : { type: "discard" });
+    return tracking(keep ? { type: "save", overwrite: disk } : { type: "discard", disk });
   }
   if (state.phase === "conflict") return { state, effect: NONE };
   if (event.type === "refused") return conflict(event.disk, state);

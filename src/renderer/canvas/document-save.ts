@@ -4,7 +4,12 @@ import type { DiskRevision } from "@kyr/desktop-protocol/records.ts";
 import { dismissToast, type NewToast, pushToast, reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { derive } from "../shared/store.ts";
-import { LONGEST_WRITE_PAUSE_MS, reloadKeepingPlace, takeInDiskWrite } from "./disk-reload.ts";
+import {
+  LONGEST_WRITE_PAUSE_MS,
+  reloadKeepingPlace,
+  replaceNatively,
+  takeInDiskWrite,
+} from "./disk-reload.ts";
 import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
 import {
   type Autosave,
@@ -201,7 +206,7 @@ export function dispatchDiskSync(
       if (document) takeInOrAsk(document, effect.disk).catch(reportAs("observeOpenDocument"));
       break;
     case "discard":
-      discardMine(document, document?.docPath ?? mount.embeddedPath).catch(
+      discardMine(document, document?.docPath ?? mount.embeddedPath, effect.disk).catch(
         reportAs("saveOpenDocument"),
       );
       break;
@@ -228,11 +233,21 @@ function announceWhile(
   });
 }
 
-/** Gives up one document's edits. A canvas page is loaded anew as a whole, so others are settled first. */
+/**
+ * Gives up one document's edits, unless the disk's version can't be opened: then nothing else can be read.
+ * A canvas page is loaded anew as a whole, so others are settled first.
+ */
 async function discardMine(
   document: MountedDocument | undefined,
   docPath: string | undefined,
+  disk: DiskRevision,
 ): Promise<void> {
+  try {
+    if (document) await replaceNatively(document);
+  } catch (error) {
+    const reason = errorMessage(error);
+    return dispatchDiskSync(document, { type: "unreadable", disk, reason });
+  }
   const outcome = await desktop().settleEdits(true, docPath);
   if (outcome.status === "settled") await reloadKeepingPlace(document);
   if (outcome.status === "conflict") noteConflict(document, outcome);
