@@ -427,6 +427,22 @@ test("a comment's popup holds its date beside any author", async () => {
   expect(await popup.evaluate((each) => each.scrollWidth - each.clientWidth)).toBe(0);
 });
 
+test("whoever opens a comment by keyboard is told its text, and can edit or leave it", async () => {
+  const prepared = unopened(await leasePdf());
+  const [match] = await prepared.findText("deposit is paid", 0);
+  await prepared.addAnnotations([{ type: "highlight", ...match!, comment: "Why?" }]);
+  const { frame, page } = await view(prepared.export());
+  const button = frame.locator(".annotationCommentButton");
+  await button.focus();
+  await page.keyboard.press("Enter");
+  const popup = frame.getByRole("dialog", { name: "Comment", description: "Why?" });
+  await popup.and(frame.locator(":focus")).waitFor();
+  await page.keyboard.press("Tab");
+  await frame.getByRole("button", { name: "Delete" }).and(frame.locator(":focus")).waitFor();
+  await page.keyboard.press("Escape");
+  await button.and(frame.locator(":focus")).waitFor();
+});
+
 test("a sticky note shows its text and can be deleted", async () => {
   const viewer = await view(await alteredLease(addStickyNote));
   await viewer.frame.locator(".textAnnotation").click();

@@ -35,6 +35,9 @@ export interface CommentHost {
 const WRITABLE =
   ".annotationEditorLayer *, .highlightAnnotation, .inkAnnotation, .editorAnnotation";
 
+/** What opens a comment. */
+const COMMENT_BUTTON = ".annotationCommentButton, .popupTriggerArea";
+
 /** Shows comments in a popup and edits them in a dialog. Its public methods are those pdf.js calls. */
 export class CommentManager {
   readonly #host: CommentHost;
@@ -44,19 +47,21 @@ export class CommentManager {
     className: "Ormskel-Popover Ormskel-Comment",
     role: "dialog",
     ariaLabel: "Comment",
+    tabIndex: -1,
     hidden: true,
   });
   /** Gives the annotation whose dialog is open the text so far. */
   #store: (text: string) => void = () => {};
   #shown: { owner: Commented; isPinned: boolean } | null = null;
+  /** The button of the comment that the person has opened. */
+  #button: HTMLElement | null = null;
 
   constructor(host: CommentHost) {
     this.#host = host;
+    this.#popup.setAttribute("aria-describedby", "commentText");
     document.body.append(this.#popup, this.#dialog.element);
     const closeFromOutside = ({ target }: Event) => {
-      const isOwn =
-        target instanceof Element &&
-        target.closest("#commentPopup, .annotationCommentButton, .popupTriggerArea");
+      const isOwn = target instanceof Element && target.closest(`#commentPopup, ${COMMENT_BUTTON}`);
       if (!isOwn) this.destroyPopup();
     };
     for (const type of ["pointerdown", "scroll"]) addEventListener(type, closeFromOutside, true);
@@ -88,16 +93,25 @@ export class CommentManager {
     if (typing !== undefined) this.#store(typing);
   }
 
-  /** A click pins the popup or closes it; hovering shows it while nothing is pinned. */
+  /**
+   * A click pins the popup or closes it; hovering shows it while nothing is pinned. Whoever opens it at the
+   * comment's button goes on in it, because it stands far from there in the document.
+   */
   toggleCommentPopup(owner: Commented | null, isClick?: boolean, visible?: boolean): void {
     const shown = this.#shown;
     if (owner && !isClick && shown?.isPinned) return;
     const wasPinned = shown?.owner === owner && shown.isPinned;
     this.destroyPopup();
-    if (owner && (visible ?? !wasPinned)) this.#show(owner, Boolean(isClick));
+    if (!owner || !(visible ?? !wasPinned)) return;
+    this.#show(owner, Boolean(isClick));
+    const focused = document.activeElement;
+    if (!isClick || !(focused instanceof HTMLElement) || !focused.matches(COMMENT_BUTTON)) return;
+    this.#button = focused;
+    this.#popup.focus();
   }
 
   destroyPopup(): void {
+    if (this.#popup.matches(":focus-within")) this.#button?.focus({ preventScroll: true });
     this.#shown?.owner.setCommentButtonStates({ selected: false, hasPopup: false });
     this.#shown = null;
     this.#popup.hidden = true;
@@ -155,7 +169,7 @@ export class CommentManager {
         author,
         element("time", {}, formatDate(modificationDate ?? creationDate)),
       ),
-      element("p", { dir: "auto" }, contentsObj.str ?? ""),
+      element("p", { id: "commentText", dir: "auto" }, contentsObj.str ?? ""),
     );
     if (isPinned && this.#host.mayEdit()) this.#popup.append(this.#actions(owner, annotation, id));
     this.#popup.classList.toggle("Ormskel-Pinned", isPinned);
