@@ -90,6 +90,41 @@ test.each([
     "never forget the payment",
     "never forget the payment",
   ],
+  [
+    "a whole sentence with a common word",
+    "one",
+    "one\nalpha beta the cat delta epsilon",
+    "one\nnever more the zoo other things",
+    "one\nnever more the zoo other things",
+  ],
+  [
+    "a paragraph above one that is back already",
+    "keep it secret;\n\nuse it only for the talks;\n\nshow it only to people who:\n\nneed it",
+    "keep it secret;\n\nuse it only for the talks;\n\nneed it",
+    "keep it secret;\n\nshow it only to people who:\n\nneed it",
+    "keep it secret;\n\nshow it only to people who:\n\nneed it",
+  ],
+  [
+    "the paragraph below one that is gone already",
+    "One.\n\nTwo.",
+    "One.\n\nMy own.\n\nTwo.",
+    "One.\n\nTheirs.",
+    "One.\n\nTheirs.",
+  ],
+  [
+    "a paragraph that begins like one that is gone already",
+    "Rent\n\nThe rent is due.",
+    "Rent\n\nThe deposit.\n\nThe rent is due.",
+    "Rent\n\nThe rent is now due.",
+    "Rent\n\nThe rent is now due.",
+  ],
+  [
+    "the line above a copied one that is gone already",
+    "- 1\n- 2\n- 3",
+    "- 1\n- 2\n- 2\n- 3",
+    "- one\n- 2\n- 3",
+    "- one\n- 2\n- 3",
+  ],
 ])("a change is taken back though others have changed %s", (_, before, after, now, result) => {
   expect(takenBack(before, after, now)).toBe(result);
 });

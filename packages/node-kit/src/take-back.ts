@@ -32,7 +32,7 @@ export function changesBetween(old: string, now: string): TextChange[] {
   const end = commonEnd(old, now, start);
   const [rest, newRest] = [old.slice(start, old.length - end), now.slice(start, now.length - end)];
   const byLine = differences(rest.split(LINE_ENDS), newRest.split(LINE_ENDS));
-  return byLine.flatMap(({ from, to, insert }) => {
+  const inWords = byLine.flatMap(({ from, to, insert }) => {
     const lines = rest.slice(from, to);
     const isLong = lines.length + insert.length > MOST_COMPARED;
     const changes =
@@ -42,6 +42,7 @@ export function changesBetween(old: string, now: string): TextChange[] {
     const offset = start + from;
     return changes.map((each) => ({ ...each, from: offset + each.from, to: offset + each.to }));
   });
+  return inWords.map((change, index) => atFirstLine(change, old, inWords[index - 1]?.to ?? 0));
 }
 
 /** Strings are compared much faster as a whole than character by character. */
@@ -93,19 +94,38 @@ function differences(old: readonly string[], now: readonly string[]): TextChange
 /** Joins changes of a line that have between them less than each has changed: that is the same by chance. */
 function withoutChance(changes: readonly TextChange[], old: string): TextChange[] {
   const joined: TextChange[] = [];
-  for (const change of changes) {
-    const last = joined.at(-1);
-    const between = last ? old.slice(last.to, change.from) : "";
-    const size = ({ from, to, insert }: TextChange) => Math.max(to - from, insert.length);
-    const isChance =
-      last && !between.includes("\n") && between.length < Math.min(size(last), size(change));
-    if (!isChance) joined.push(change);
-    else {
+  const size = ({ from, to, insert }: TextChange) => Math.max(to - from, insert.length);
+  for (let change of changes) {
+    for (let last = joined.at(-1); last; last = joined.at(-1)) {
+      const between = old.slice(last.to, change.from);
+      if (between.includes("\n") || between.length >= Math.min(size(last), size(change))) break;
       const insert = last.insert + between + change.insert;
-      joined[joined.length - 1] = { from: last.from, to: change.to, insert };
+      change = { from: last.from, to: change.to, insert };
+      joined.pop();
     }
+    joined.push(change);
   }
   return joined;
+}
+
+/**
+ * The same change, but made as far up as it can begin with a line. Which of two like lines was added or removed would
+ * otherwise depend on what has changed around them.
+ */
+function atFirstLine(change: TextChange, old: string, least: number): TextChange {
+  const { from, to, insert } = change;
+  if (from < to && insert !== "") return change;
+  const piece = insert || old.slice(from, to);
+  let first = from;
+  for (let at = from; ; at--) {
+    if (at === 0 || old[at - 1] === "\n") first = at;
+    const moved = from - at;
+    const last = moved < piece.length ? piece.at(-1 - moved) : old[at + piece.length - 1];
+    if (at === least || old[at - 1] !== last) break;
+  }
+  const moved = from - first;
+  const text = old.slice(first, from) + insert;
+  return { from: first, to: to - moved, insert: insert && text.slice(0, insert.length) };
 }
 
 /**
@@ -122,16 +142,23 @@ export function takenBack(
   if (now === after) return before;
   // With an end to the last line, a line that was added there is a whole one, too.
   const [mine, present] = [`${after}\n`, `${now}\n`];
+  const old = `${before}\n`;
+  const back = changesBetween(mine, old);
+  const isStillThere = back.some(({ from, to }) => from === to)
+    ? finderOfRemains(old, present)
+    : () => false;
   let [text, end] = ["", 0];
-  let [next, moved] = [0, 0];
-  for (const change of changesBetween(mine, `${before}\n`)) {
+  let [next, moved, grown] = [0, 0, 0];
+  for (const change of back) {
+    const start = change.from + grown;
+    grown += growthBy(change);
+    if (change.from === change.to && isStillThere(start, start + change.insert.length)) continue;
     for (; next < theirs.length && theirs[next]!.to < change.from; next++) {
       moved += growthBy(theirs[next]!);
     }
     let last = next;
     while (last < theirs.length && theirs[last]!.from <= change.to) last++;
     const others = { near: theirs.slice(next, last), moved };
-    if (isThere(change, mine, theirs.slice(Math.max(next - 1, 0), last + 1))) continue;
     for (const { from, to, insert } of changesNow(change, mine, present, others)) {
       text += present.slice(end, from) + insert;
       end = to;
@@ -142,23 +169,27 @@ export function takenBack(
 }
 
 /**
- * Whether others have added the same words at the same place, maybe with more between them. So it is when their version
- * of a file, which still had those words, has come in the place of one's own. Where lines begin or end alike, their
- * change may seem to be a few words further on.
+ * Returns a function that tells whether the present text still has the words of a stretch of the old one, maybe with
+ * more between them. So it is when others' version of a file, in which those were never removed, has come in the place
+ * of one's own. It is asked in the order of the text.
  */
-function isThere({ from, to, insert }: TextChange, after: string, theirs: TextChange[]): boolean {
-  if (from < to) return false;
-  const counted = HAS_LETTER.test(insert) ? HAS_LETTER : /^/;
-  const countedIn = (text: string) => wordsOf(text).filter((word) => counted.test(word));
-  const isWithin = (part: string, whole: string) => hasInOrder(countedIn(whole), countedIn(part));
-  return theirs.some((each) => {
-    const isBefore = each.to <= from;
-    const between = isBefore ? after.slice(each.to, from) : after.slice(from, each.from);
-    if (between.length > insert.length) return false;
-    return isBefore
-      ? isWithin(between + insert, each.insert + between)
-      : each.from >= from && isWithin(insert + between, between + each.insert);
-  });
+function finderOfRemains(old: string, now: string): (start: number, end: number) => boolean {
+  const changes = changesBetween(old, now);
+  let next = 0;
+  return (start, end) => {
+    while (next < changes.length && changes[next]!.to < start) next++;
+    let [present, at] = ["", start];
+    for (let index = next; index < changes.length && changes[index]!.from <= end; index++) {
+      const { from, to, insert } = changes[index]!;
+      present += old.slice(at, from) + insert;
+      at = Math.max(at, to);
+    }
+    present += old.slice(at, end);
+    const words = old.slice(start, end);
+    const counted = HAS_LETTER.test(words) ? HAS_LETTER : /^/;
+    const countedIn = (text: string) => wordsOf(text).filter((word) => counted.test(word));
+    return hasInOrder(countedIn(present), countedIn(words));
+  };
 }
 
 /** What others have changed around a place. */
@@ -205,9 +236,11 @@ function changesNow(
   }
   // Of what was replaced, a part can't come back for a part.
   if (insert !== "") return [];
-  return stretchesLeft(from, to, others).flatMap((stretch) =>
-    carefully({ ...stretch, insert }, now, ""),
-  );
+  const left = stretchesLeft(from, to, others);
+  // The gaps between words that have gone aren't worth anything.
+  const isGone = left.every((each) => now.slice(each.from, each.to).trim() === "");
+  if (isGone && after.slice(from, to).trim() !== "") return [];
+  return left.flatMap((stretch) => carefully({ ...stretch, insert }, now, ""));
 }
 
 /**
