@@ -117,3 +117,56 @@ function commonWeights(a: readonly string[], b: readonly string[], weightOf: Wei
   }
   return common;
 }
+
+/** What stands between two places of the old text, and what stands there in the new one. */
+export interface Difference {
+  readonly from: number;
+  readonly to: number;
+  readonly newFrom: number;
+  readonly newTo: number;
+}
+
+/** A text, or a list of its pieces. */
+interface Pieces {
+  at(index: number): string | undefined;
+}
+
+/**
+ * The same differences, but what was only added or removed begins as far up as it can: with a line, or where the
+ * difference before it ends, which it is joined with. Which of two like lines it was would otherwise depend on what else
+ * has changed around them.
+ */
+export function movedUp(
+  differences: readonly Difference[],
+  old: Pieces,
+  now: Pieces,
+  isLineStart: (at: number) => boolean,
+): Difference[] {
+  const moved: Difference[] = [];
+  for (let each of differences) {
+    for (;;) {
+      const { from, to, newFrom, newTo } = each;
+      const last = moved.at(-1);
+      const [side, end] = from === to ? [now, newTo] : [old, to];
+      let [up, best] = [0, 0];
+      if (from === to || newFrom === newTo) {
+        while (from - up > (last?.to ?? 0) && old.at(from - up - 1) === side.at(end - up - 1)) {
+          up++;
+          if (isLineStart(from - up)) best = up;
+        }
+      }
+      if (!last || from - up > last.to) {
+        moved.push({
+          from: from - best,
+          to: to - best,
+          newFrom: newFrom - best,
+          newTo: newTo - best,
+        });
+        break;
+      }
+      each = { from: last.from, to: to - up, newFrom: last.newFrom, newTo: newTo - up };
+      moved.pop();
+    }
+  }
+  return moved;
+}

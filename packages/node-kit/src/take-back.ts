@@ -1,4 +1,4 @@
-import { commonPieces } from "./common-pieces.ts";
+import { commonPieces, movedUp } from "./common-pieces.ts";
 import { findTogether, hasInOrder } from "./piece-search.ts";
 
 /** A change of a text: what stands between two offsets becomes `insert`. */
@@ -42,7 +42,18 @@ export function changesBetween(old: string, now: string): TextChange[] {
     const offset = start + from;
     return changes.map((each) => ({ ...each, from: offset + each.from, to: offset + each.to }));
   });
-  return inWords.map((change, index) => atFirstLine(change, old, inWords[index - 1]?.to ?? 0));
+  let grown = 0;
+  const places = inWords.map((change) => {
+    const newFrom = change.from + grown;
+    grown += growthBy(change);
+    return { from: change.from, to: change.to, newFrom, newTo: change.to + grown };
+  });
+  const isLineStart = (at: number) => at === 0 || old[at - 1] === "\n";
+  return movedUp(places, old, now, isLineStart).map(({ from, to, newFrom, newTo }) => ({
+    from,
+    to,
+    insert: now.slice(newFrom, newTo),
+  }));
 }
 
 /** Strings are compared much faster as a whole than character by character. */
@@ -106,26 +117,6 @@ function withoutChance(changes: readonly TextChange[], old: string): TextChange[
     joined.push(change);
   }
   return joined;
-}
-
-/**
- * The same change, but made as far up as it can begin with a line. Which of two like lines was added or removed would
- * otherwise depend on what has changed around them.
- */
-function atFirstLine(change: TextChange, old: string, least: number): TextChange {
-  const { from, to, insert } = change;
-  if (from < to && insert !== "") return change;
-  const piece = insert || old.slice(from, to);
-  let first = from;
-  for (let at = from; ; at--) {
-    if (at === 0 || old[at - 1] === "\n") first = at;
-    const moved = from - at;
-    const last = moved < piece.length ? piece.at(-1 - moved) : old[at + piece.length - 1];
-    if (at === least || old[at - 1] !== last) break;
-  }
-  const moved = from - first;
-  const text = old.slice(first, from) + insert;
-  return { from: first, to: to - moved, insert: insert && text.slice(0, insert.length) };
 }
 
 /**

@@ -71,7 +71,8 @@ export function tokensOf(blocks: readonly XmlElement[], state: PackageState): Do
     const id = `${block.name} ${block.key}`;
     if (block.name !== "w:p") {
       const leaf: Leaf = { element: block, run: null, wrappers: [], type: null, text: "" };
-      return { id, look: "", text: "", endsBlock: !isMarker(block), leaves: [leaf], block };
+      const isBlock = !isMarker(block);
+      return { id, look: "", text: "", endsBlock: isBlock, isBlock, leaves: [leaf], block };
     }
     const content = contentOf(block, state);
     const properties = child(block, "w:pPr");

@@ -1,4 +1,4 @@
-import { commonPieces, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
+import { commonPieces, type Difference, movedUp, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
 import { findTogether, hasInOrder } from "@kyr/node-kit/piece-search.ts";
 import { UNSPACED } from "@kyr/node-kit/take-back.ts";
 
@@ -18,6 +18,8 @@ export interface Token {
   readonly text: string;
   /** Whether it ends a paragraph, or stands between paragraphs. */
   readonly endsBlock: boolean;
+  /** Whether it is a table or another block, which stands between paragraphs. */
+  readonly isBlock?: boolean;
 }
 
 /** The three versions of a text, and what the merge needs to know of their tokens. */
@@ -29,7 +31,7 @@ export interface Merge<Piece extends Token> {
   readonly current: readonly Piece[];
   /** Whether others have left a piece as it was. Only then it can be taken away. */
   isUntouched(before: Piece, current: Piece): boolean;
-  /** Whether others have the same table or row, maybe with more words in it, or both pieces end a paragraph. */
+  /** Whether others have the same table or row, maybe with more words in it. */
   isSameBlock(own: Piece, theirs: Piece): boolean;
   /** Makes the change of one piece in the piece as it is now. */
   merged(before: Piece, after: Piece, current: Piece): Piece;
@@ -47,6 +49,8 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
   const places = new Map(withoutChance(commonIn(before, current), before, current));
+  /** Where the pieces of the new text stand that the present one has, too. */
+  let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
   const removed = new Set<number>();
   const added = new Map<number, Piece[]>();
@@ -101,7 +105,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
    */
   function placeOfWhole(start: number, end: number): number | undefined {
     for (let index = start; index < end; index++) if (!places.has(index)) return undefined;
-    const [from, around] = standingAt(start, end);
+    const [from, around] = standingAt(places, start, end);
     const at = findTogether(idsOf(before.slice(start, end)), idsOf(around));
     return at === undefined ? undefined : from + at;
   }
@@ -129,30 +133,39 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   }
 
   /** The pieces that stand now where the old text has its pieces from `start` to `end`, and how many are before them. */
-  function standingAt(start: number, end: number): [from: number, pieces: readonly Piece[]] {
+  function standingAt(
+    kept: ReadonlyMap<number, number>,
+    start: number,
+    end: number,
+  ): [from: number, pieces: readonly Piece[]] {
+    const last = Math.max(before.length, after.length);
     let [left, right] = [start - 1, end];
-    while (left >= 0 && !places.has(left)) left--;
-    while (right < before.length && !places.has(right)) right++;
-    const from = (places.get(left) ?? -1) + 1;
-    return [from, current.slice(from, places.get(right))];
+    while (left >= 0 && !kept.has(left)) left--;
+    while (right < last && !kept.has(right)) right++;
+    const from = (kept.get(left) ?? -1) + 1;
+    return [from, current.slice(from, kept.get(right))];
   }
 
   /**
-   * Whether others have added the same, maybe with more between it. So it is when their version of the file, which
-   * still had those words, has come in the place of one's own.
+   * Whether the pieces of the new text from `from` to `to` still stand in the present one, maybe with more between them.
+   * So it is when others' version of the file, in which they were never removed, has come in the place of one's own.
    */
-  function isWithin(pieces: readonly Piece[], added: readonly Piece[]): boolean {
+  function isStillThere(from: number, to: number): boolean {
+    const pieces = after.slice(from, to);
+    remains ??= new Map(commonIn(after, current));
+    // The next paragraph may end where the one that was removed does.
+    const counted = pieces.some(isContent) ? isContent : isParagraphEnd;
+    const own = pieces.filter(counted);
     const isSame = (a: Piece, b: Piece) =>
-      a.endsBlock && b.endsBlock ? merge.isSameBlock(a, b) : a.id === b.id;
-    const wordsOf = (all: readonly Piece[]) => all.filter((each) => !isGap(each));
-    return wordsOf(pieces).length > 0 && hasInOrder(wordsOf(added), wordsOf(pieces), isSame);
+      a.isBlock && b.isBlock ? merge.isSameBlock(a, b) : a.id === b.id || counted === isParagraphEnd;
+    return own.length > 0 && hasInOrder(standingAt(remains, from, to)[1].filter(counted), own, isSame);
   }
 
   /** Adds the pieces of the new text from `from` to `to` where the old one had `index`. */
   function insert(index: number, from: number, to: number): void {
     const fresh = after.slice(from, to);
     const [left, right] = [places.get(index - 1), places.get(index)];
-    if (isWithin(fresh, standingAt(index, index)[1])) return;
+    if (isStillThere(from, to)) return;
     const behind = index === 0 ? 0 : left === undefined ? undefined : left + 1;
     const inFront = index === before.length ? current.length : right;
     const isBlock = isStart(before, index) && fresh.at(-1)!.endsBlock;
@@ -241,7 +254,26 @@ function commonIn(a: readonly Token[], b: readonly Token[]) {
   const textless = new Set(a.flatMap(({ id, text }) => (text === "" ? id : [])));
   const weightOf = (id: string) =>
     textless.has(id) ? TEXTLESS_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
-  return commonPieces(idsOf(a), idsOf(b), weightOf);
+  return fromLineStarts(commonPieces(idsOf(a), idsOf(b), weightOf), a, b);
+}
+
+/** Paragraphs may begin alike: what was only added or removed begins with one if it can. */
+function fromLineStarts(common: readonly Pair[], a: readonly Token[], b: readonly Token[]): Pair[] {
+  const differences: Difference[] = [];
+  let [from, newFrom] = [0, 0];
+  for (const [to, newTo] of [...common, [a.length, b.length] as const]) {
+    if (to > from || newTo > newFrom) differences.push({ from, to, newFrom, newTo });
+    [from, newFrom] = [to + 1, newTo + 1];
+  }
+  const isLineStart = (at: number) => at === 0 || a[at - 1]!.endsBlock;
+  const pairs: Pair[] = [];
+  let [i, j] = [0, 0];
+  for (const each of movedUp(differences, idsOf(a), idsOf(b), isLineStart)) {
+    while (i < each.from) pairs.push([i++, j++]);
+    [i, j] = [each.to, each.newTo];
+  }
+  while (i < a.length) pairs.push([i++, j++]);
+  return pairs;
 }
 
 function idsOf(pieces: readonly Token[]): string[] {
@@ -324,6 +356,14 @@ function markersIn(pieces: readonly Token[]): Set<string> {
 /** Whether a piece is only a marker, such as the start of a comment. */
 function isBare({ text, endsBlock }: Token): boolean {
   return text === "" && !endsBlock;
+}
+
+function isParagraphEnd({ endsBlock, isBlock }: Token): boolean {
+  return endsBlock && !isBlock;
+}
+
+function isContent(piece: Token): boolean {
+  return !isGap(piece) && !isParagraphEnd(piece);
 }
 
 function isGap({ text }: Token): boolean {

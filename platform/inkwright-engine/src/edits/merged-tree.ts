@@ -101,7 +101,7 @@ export function treeMerger(versions: Versions): TreeMerge {
       after: [...returning],
       current: tokensOf(current, versions.current),
       isUntouched: isTokenUntouched,
-      isSameBlock: (a, b) => (a.content ? !!b.content : isStillIn(a.block!, b.block!)),
+      isSameBlock: (a, b) => isStillIn(a.block!, b.block!),
       merged: mergedToken,
     });
     const present = tokens.map((each) => (returning.has(each) ? returnedToken(each) : each));
@@ -184,13 +184,19 @@ function hasSameWords(before: XmlElement, current: XmlElement): boolean {
   return isSameList(old, now) && !old.some((text) => text.includes("\ufffc"));
 }
 
+function textsOf(blocks: readonly XmlElement[]): readonly string[] {
+  const paragraphs = blocks.flatMap((each) => (each.name === "w:p" ? each : paragraphsOf(each)));
+  return paragraphs.map(plainTextOf);
+}
+
 function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
   return a.length === b.length && a.every((each, at) => each === b[at]);
 }
 
 /**
- * Cuts the children of an element so that each stretch can be merged on its own. Neighbours that were changed
- * together, such as the halves of a split paragraph, stay together.
+ * Cuts the children of an element so that each stretch can be merged on its own. Neighbours that were changed, such as
+ * the halves of a split paragraph, stay together. So do those that others have rewritten: what was removed beside them
+ * may be in their text.
  */
 function stretchesOf({ before, after, current }: Stretch): Stretch[] {
   const stretches: Stretch[] = [];
@@ -198,7 +204,7 @@ function stretchesOf({ before, after, current }: Stretch): Stretch[] {
   let ends = [0, 0, 0] as [number, number, number];
 
   function add(old: XmlElement[], fresh: XmlElement[], now: XmlElement[]): void {
-    if (isSameList(old, fresh)) {
+    if (isSameList(old, fresh) && isSameList(textsOf(old), textsOf(now))) {
       open = undefined;
       stretches.push({ before: old, after: fresh, current: now });
       return;
