@@ -1,9 +1,18 @@
-import { commonPieces, type Difference, movedUp, type Pair, WORD_WEIGHT } from "@kyr/node-kit/common-pieces.ts";
+import {
+  commonPieces,
+  type Difference,
+  movedUp,
+  type Pair,
+  WORD_WEIGHT,
+} from "@kyr/node-kit/common-pieces.ts";
 import { findTogether, hasInOrder } from "@kyr/node-kit/piece-search.ts";
 import { UNSPACED } from "@kyr/node-kit/take-back.ts";
 
 /** A letter or figure of a script that has gaps between words. In others, each character counts as a word. */
 export const SPACED_LETTER = String.raw`(?:(?![${UNSPACED}])[\p{L}\p{M}\p{N}])`;
+
+/** A letter, a figure or an object. */
+const IN_WORD = /[\p{L}\p{N}\ufffc]/u;
 
 const ENDS_IN_LETTER = new RegExp(`${SPACED_LETTER}$`, "u");
 const BEGINS_WITH_LETTER = new RegExp(`^${SPACED_LETTER}`, "u");
@@ -79,9 +88,9 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       else isMissing ||= at !== undefined || !isGap(each);
     }
     if (fresh.length === 0) for (const at of moved) removed.add(at);
-    // The gaps between words that have gone aren't worth anything.
-    const isGone = before.slice(start, end).some((each) => !isGap(each));
-    if (standing.every((at) => isGone && isGap(current[at]!))) return;
+    // The gaps and signs between words that have gone aren't worth anything.
+    const isGone = before.slice(start, end).some((each) => !isBetweenWords(each));
+    if (standing.every((at) => isGone && isBetweenWords(current[at]!))) return;
     const [first, last] = [standing[0]!, standing.at(-1)!];
     const goes = new Set(standing);
     const isWhole =
@@ -157,8 +166,12 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     const counted = pieces.some(isContent) ? isContent : isParagraphEnd;
     const own = pieces.filter(counted);
     const isSame = (a: Piece, b: Piece) =>
-      a.isBlock && b.isBlock ? merge.isSameBlock(a, b) : a.id === b.id || counted === isParagraphEnd;
-    return own.length > 0 && hasInOrder(standingAt(remains, from, to)[1].filter(counted), own, isSame);
+      a.isBlock && b.isBlock
+        ? merge.isSameBlock(a, b)
+        : a.id === b.id || counted === isParagraphEnd;
+    return (
+      own.length > 0 && hasInOrder(standingAt(remains, from, to)[1].filter(counted), own, isSame)
+    );
   }
 
   /** Adds the pieces of the new text from `from` to `to` where the old one had `index`. */
@@ -364,6 +377,10 @@ function isParagraphEnd({ endsBlock, isBlock }: Token): boolean {
 
 function isContent(piece: Token): boolean {
   return !isGap(piece) && !isParagraphEnd(piece);
+}
+
+function isBetweenWords({ text }: Token): boolean {
+  return text !== "" && !IN_WORD.test(text);
 }
 
 function isGap({ text }: Token): boolean {

@@ -482,16 +482,55 @@ test("a column comes back into a table in which others have written and added a 
   expect([texts, isUnmerged(restored!)]).toEqual([["Our Item,Price", "Nuts,", "Bolts,Ten"], true]);
 });
 
-test("a paragraph comes back though others have deleted those beside it", async () => {
-  const bodyOfTexts = (...texts: string[]) => docxOf(texts.map((text) => paragraph(text)));
-  const document = await open(bodyOfTexts("Rent is due.", "Pets may stay.", "Cats go.", "Signed."));
-  const session = new Session(storeOf(document));
-  const [, own, next] = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
-  session.select({ anchor: { key: own!, offset: 0 }, head: { key: next!, offset: 0 } });
+test.each([
+  {
+    place: "between others that are gone",
+    before: ["Rent is due.", "Pets may stay.", "Cats go.", "Signed."],
+    own: 1,
+    now: ["Signed."],
+    undone: ["Pets may stay.", "Signed."],
+  },
+  {
+    place: "above one that began alike, and is gone",
+    before: ["2. Hours", "3. Pay", "3.1 It is 2,950 euros.", "4. Leave"],
+    own: 1,
+    now: ["2. Hours", "4. Leave"],
+    undone: ["2. Hours", "3. Pay", "4. Leave"],
+  },
+  {
+    place: "where it still is in others' version, below one that is gone",
+    before: ["Article 10", "Article 11", "The Assembly,", "Considering"],
+    own: 2,
+    now: ["Article 10", "The Assembly,", "Considering"],
+    undone: ["Article 10", "The Assembly,", "Considering"],
+  },
+  {
+    place: "where it still is in others' version, above one that they have rewritten",
+    before: ["4. Traffic", "4.1 Residents had complained.", "4.2 Limits", "5. Accounts"],
+    own: 1,
+    now: ["4. Traffic", "4.1 Residents had complained.", "Nobody spoke.", "5. Accounts"],
+    undone: ["4. Traffic", "4.1 Residents had complained.", "Nobody spoke.", "5. Accounts"],
+  },
+])("a deleted paragraph is back once $place", async ({ before, own, now, undone }) => {
+  const openTexts = (texts: string[]) => open(docxOf(texts.map((text) => paragraph(text))));
+  const session = new Session(storeOf(await openTexts(before)));
+  const keys = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
+  session.select({
+    anchor: { key: keys[own]!, offset: 0 },
+    head: { key: keys[own + 1]!, offset: 0 },
+  });
   session.run(deleteSelection);
-  session.takeIn(storeOf(await open(bodyOfTexts("Signed."))));
+  session.takeIn(storeOf(await openTexts(now)));
   session.travel("undo");
-  expect(readingOf(session)).toEqual(["Pets may stay.", "Signed."]);
+  expect(readingOf(session)).toEqual(undone);
+});
+
+test("a sign that others have written, too, stays when one's own sentence is gone", async () => {
+  const session = new Session(storeOf(await open(docxOf(paragraph("Signed")))));
+  replace(session, 0, 6, 6, " by nobody else.");
+  session.takeIn(storeOf(await open(docxOf(paragraph("Signed today.")))));
+  session.travel("undo");
+  expect(readingOf(session)).toEqual(["Signed today."]);
 });
 
 test("a character goes and comes in a sentence without gaps in which others have written", async () => {
