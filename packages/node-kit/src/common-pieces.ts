@@ -144,29 +144,32 @@ export function movedUp(
 ): Difference[] {
   const moved: Difference[] = [];
   for (let each of differences) {
-    for (;;) {
-      const { from, to, newFrom, newTo } = each;
-      const last = moved.at(-1);
-      const [side, end] = from === to ? [now, newTo] : [old, to];
-      let [up, best] = [0, 0];
-      if (from === to || newFrom === newTo) {
-        while (from - up > (last?.to ?? 0) && old.at(from - up - 1) === side.at(end - up - 1)) {
-          up++;
-          if (isLineStart(from - up)) best = up;
-        }
-      }
-      if (!last || from - up > last.to) {
-        moved.push({
-          from: from - best,
-          to: to - best,
-          newFrom: newFrom - best,
-          newTo: newTo - best,
-        });
-        break;
-      }
-      each = { from: last.from, to: to - up, newFrom: last.newFrom, newTo: newTo - up };
+    let last = moved.at(-1);
+    let up = roomAbove(each, last?.to ?? 0, old, now);
+    while (last && each.from - up === last.to) {
+      const { from, newFrom } = last;
+      each = { from, to: each.to - up, newFrom, newTo: each.newTo - up };
       moved.pop();
+      last = moved.at(-1);
+      up = roomAbove(each, last?.to ?? 0, old, now);
     }
+    while (up > 0 && !isLineStart(each.from - up)) up--;
+    const { from, to, newFrom, newTo } = each;
+    moved.push({ from: from - up, to: to - up, newFrom: newFrom - up, newTo: newTo - up });
   }
   return moved;
+}
+
+/** How many places further up, but not above `least`, the same would have been added or removed. */
+function roomAbove(
+  { from, to, newFrom, newTo }: Difference,
+  least: number,
+  old: Pieces,
+  now: Pieces,
+): number {
+  if (from < to && newFrom < newTo) return 0;
+  const [side, end] = from === to ? [now, newTo] : [old, to];
+  let up = 0;
+  while (from - up > least && old.at(from - up - 1) === side.at(end - up - 1)) up++;
+  return up;
 }

@@ -114,9 +114,9 @@ export function createEquipper(workplace: Workplace, questions: Questions): Equi
     async close() {
       await Promise.all([library.close(), threads.close(), mcpServers.close()]);
     },
-    async equip() {
+    async equip(askedAt) {
       files.beginTurn();
-      host?.beginTurn();
+      host?.beginTurn(askedAt);
       const [systemPrompt, serverTools] = await Promise.all([prompt(), mcpServers.tools()]);
       return { systemPrompt, tools, serverTools };
     },

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { contentText } from "@earendil-works/pi-ai";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import { expect, test } from "vitest";
@@ -64,6 +65,33 @@ test("a prompt is answered with thoughts, tool calls and text, and survives a re
   ]);
   expect(app.chat.state).toBe("idle");
   expect((await start(store)).app.transcript).toEqual(said);
+});
+
+test("a turn counts from its prompt on, also when its model is found late", async () => {
+  const { resolve } = scriptedModels();
+  const [turns, found]: [number[], number[]] = [[], []];
+  const task: JobServer = new JobServer({
+    session: new SessionStore(temporaryFolder()).create(TASK),
+    models: {
+      async resolve(wanted) {
+        await sleep(20);
+        found.push(Date.now());
+        return resolve(wanted);
+      },
+    },
+    send: (frame) => app.receiveLine(JSON.stringify(frame)),
+    equipper: async () => ({
+      async equip(askedAt) {
+        turns.push(askedAt);
+        return { systemPrompt: "You help.", tools: [] };
+      },
+    }),
+  });
+  const app = new AppSide((line) => void task.receive(line));
+  await task.announce();
+  found.length = 0;
+  await app.ask("say Done.");
+  expect(turns[0]).toBeLessThan(found[0]!);
 });
 
 test("while a reply streams in, only its new text is sent", async () => {

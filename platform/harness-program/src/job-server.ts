@@ -152,12 +152,13 @@ export class JobServer {
   }
 
   async #prompt(text: string, whenBusy?: "steer" | "followUp"): Promise<undefined> {
+    const askedAt = Date.now();
     if (!this.#options.session.model) {
       await this.#chooseModel();
       this.#showModel();
     }
     const agent = await this.#getAgent();
-    await agent.prompt(text, whenBusy);
+    await agent.prompt(text, whenBusy, askedAt);
     // A new prompt dismisses the questions that are still waiting.
     if (whenBusy !== "followUp") this.#questions.dismiss();
   }

@@ -45,13 +45,13 @@ export class LiveHost {
     return path ? new LiveHost(path, environment[LIVE_CALLER_ENV] ?? "") : undefined;
   }
 
-  /** When the agent's turn began, in milliseconds since 1970. */
+  /** When the person asked for the agent's turn, in milliseconds since 1970. */
   get agentSince(): number {
     return this.#agentSince;
   }
 
-  beginTurn(): void {
-    this.#agentSince = Date.now();
+  beginTurn(askedAt: number): void {
+    this.#agentSince = askedAt;
   }
 
   async call<M extends Method>(method: M, params: Params<M>): Promise<Result<M>> {

@@ -53,8 +53,11 @@ export interface Equipment {
 }
 
 export interface Equipper {
-  /** Called before each turn, so that a turn sees tools and settings as they are then. */
-  equip: () => Promise<Equipment>;
+  /**
+   * Called before each turn, so that a turn sees tools and settings as they are then. The person asked for the turn at
+   * `askedAt`, in milliseconds since 1970.
+   */
+  equip: (askedAt: number) => Promise<Equipment>;
   /** Called before each request to the model, with the texts of `toolTextsIn`. */
   onRequest?: (toolTexts: readonly string[]) => void;
   /** Called with each reply that failed. */
@@ -113,7 +116,11 @@ export class JobAgent {
    * Accepts a prompt. While a turn runs, the agent gets it at its next step, or with "followUp"
    * once it has finished. Throws when no model can answer; nothing is recorded then.
    */
-  async prompt(text: string, whenBusy: "steer" | "followUp" = "steer"): Promise<void> {
+  async prompt(
+    text: string,
+    whenBusy: "steer" | "followUp" = "steer",
+    askedAt = Date.now(),
+  ): Promise<void> {
     // A turn that was stopped answers nothing more, but may first have to finish a change.
     if (this.#stop?.signal.aborted) await this.#turn;
     if (!this.isBusy) {
@@ -123,7 +130,7 @@ export class JobAgent {
     }
     const message: Message = { role: "user", content: text, timestamp: Date.now() };
     const { session } = this.#options;
-    if (!this.isBusy) this.#start(() => this.#answer(), session.append("pi.user", message));
+    if (!this.isBusy) this.#start(() => this.#answer(askedAt), session.append("pi.user", message));
     else if (whenBusy === "steer") this.#say("pi.user", message);
     else this.#heldForTurn.push(session.hold("pi.user", message));
   }
@@ -219,9 +226,9 @@ export class JobAgent {
   }
 
   /** Calls the model until it has answered every message. */
-  async #answer(): Promise<void> {
+  async #answer(askedAt = Date.now()): Promise<void> {
     this.#failures = 0;
-    this.#equipment = await untilAborted(this.#options.equip(), this.#signal);
+    this.#equipment = await untilAborted(this.#options.equip(askedAt), this.#signal);
     while (!this.#signal.aborted) {
       await runAgentLoopContinue(
         this.#context(),
