@@ -249,8 +249,12 @@ async function workSideBySide(seed: number, own: OwnWords): Promise<void> {
       expect(markup.split(start).length, `${start}, seed ${seed}: ${story.join(", ")}`).toBe(
         markup.split(end).length,
       );
-    if (random(3) === 0) continue;
     const other = people.find((each) => each !== person)!;
+    if (random(3) === 0) {
+      // Of two versions that were written at the same time, one takes the place of the other.
+      if (random(3) === 0) person = other;
+      continue;
+    }
     other.document = await reopened(person.document);
     other.session.takeIn(storeOf(other.document));
     if (random(3) > 0) person = other;
