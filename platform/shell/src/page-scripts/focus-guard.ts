@@ -136,10 +136,12 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     if (event.isTrusted && !isStolen) pressedAt = performance.now();
   }
 
-  /** A picker consumes the activation, and one without a place in the document shows nothing. */
+  /** A picker consumes the activation. It closes before it is drawn, as the input no longer has one. */
   function consumeActivation(): void {
     if (!navigator.userActivation.isActive) return;
-    Object.assign(document.createElement("input"), { type: "color" }).showPicker();
+    const input = Object.assign(document.createElement("input"), { type: "color" });
+    input.showPicker();
+    input.type = "text";
   }
 
   function onFocusChange(event: Event): void {
