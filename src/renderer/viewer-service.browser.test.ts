@@ -64,6 +64,19 @@ test("a request that is overtaken in the queue fails, and the empty viewer expla
   expect([handle.destroy.mock.calls.length, service.currentPage()]).toEqual([1, null]);
 });
 
+test("whoever has clicked in a document since they chose it keeps the focus where they clicked", async () => {
+  const { service, engine, handle, mount } = start();
+  const focus = vi.fn();
+  engine.mockResolvedValueOnce({ ...handle, focus });
+  await mount("a");
+  const chosenAt = performance.timeOrigin + performance.now();
+  await service.focus(chosenAt);
+  expect(focus).toHaveBeenCalledOnce();
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  await service.focus(chosenAt);
+  expect(focus).toHaveBeenCalledOnce();
+});
+
 test("neither an edited document nor a half-written comment counts as saved", async () => {
   const { service, engine, handle, mount } = start();
   const comment = { bytes: new Uint8Array(), version: 1 };

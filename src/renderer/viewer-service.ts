@@ -20,6 +20,7 @@ export type ViewerServiceApi = Pick<
   | "unmount"
   | "carry"
   | "focus"
+  | "write"
   | "showCitation"
   | "currentPage"
 >;
@@ -62,10 +63,16 @@ class ViewerService {
   #mounted: Mounted | null = null;
   #inFlight: { mountKey: string; done: Promise<void> } | null = null;
   #newest: MountState | null = null;
+  /** In milliseconds since 1970. */
+  #clickedAt = 0;
 
   constructor(element: HTMLElement, mountEngine: MountEngine) {
     this.#element = element;
     this.#mountEngine = mountEngine;
+    const noteClick = ({ timeStamp }: Event) => {
+      this.#clickedAt = performance.timeOrigin + timeStamp;
+    };
+    window.addEventListener("pointerdown", noteClick, { capture: true });
   }
 
   /** The previous document stays until this request's turn has come. */
@@ -152,9 +159,17 @@ class ViewerService {
     });
   }
 
-  /** Focuses the document's text, where the viewer has a caret in it. */
-  async focus(): Promise<void> {
-    await this.#mounted?.handle.focus?.();
+  /**
+   * Focuses the document's text, where the viewer has a caret in it, for somebody who chose the document at this time
+   * and has clicked nowhere in it since.
+   */
+  async focus(chosenAt: number): Promise<void> {
+    if (this.#clickedAt < chosenAt) await this.#mounted?.handle.focus?.();
+  }
+
+  /** Writes at the document's caret, where it has one. */
+  write(text: string): void {
+    this.#mounted?.handle.write?.(text);
   }
 
   /** Returns false when nothing is mounted. */

@@ -58,8 +58,9 @@ export interface ShellPage extends ScriptTarget {
   /**
    * Gives the page the keyboard for something that the person has chosen, together with the keys that they have
    * pressed since. Those are kept by the element of the window's own page that has the focus and the attribute
-   * `data-holds-keys`, whose value is the time of the choice. Only an Escape that comes first reaches it.
-   * Does nothing if the person has turned to something else since.
+   * `data-holds-keys`, whose value is the time of the choice. With the first key, `data-kept-keys` gets that value,
+   * too; an Escape that comes first reaches the element. If the person
+   * has turned to something else since, the keyboard stays there. Resolves when the page has what they had typed.
    */
   receiveKeyboard(options: KeyboardReceiver): Promise<void>;
   /** Whether this page has the window's keyboard, or gets it back from an open dialog or menu. */
@@ -82,6 +83,8 @@ export interface KeyboardReceiver {
   readonly frame?: readonly number[];
   /** Focuses the element for which the keys are. Called once the page has the keyboard. */
   focusElement(): Promise<unknown>;
+  /** Writes what the person had typed before they turned to something else. */
+  write(text: string): Promise<unknown>;
 }
 
 export interface PageEvents {

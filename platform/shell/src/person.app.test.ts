@@ -6,6 +6,8 @@ import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
+import type { BrowserPage } from "./chromium/browser-page.ts";
+import type { KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
 import { connectDriver, type Driver, pressInDialog } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
@@ -252,6 +254,16 @@ async function holdKeys(): Promise<number> {
   return chosenAt;
 }
 
+/** Gives a view the keyboard, and what was typed for it. */
+const receiveIn = (
+  { page }: EmbeddedView,
+  chosenAt: number,
+  focusElement: () => Promise<unknown> = () => page.runScript("field.focus()"),
+) => {
+  const write = (text: string) => page.runScript(`field.value += ${JSON.stringify(text)}`);
+  return page.receiveKeyboard({ chosenAt, focusElement, write });
+};
+
 test("what is typed for a page that isn't ready comes there in its order, before what is typed later", async () => {
   const view = await addView();
   const chosenAt = await holdKeys();
@@ -261,12 +273,22 @@ test("what is typed for a page that isn't ready comes there in its order, before
   await window.page.runScript("waiting.blur()");
   await keyboard.type("please. ");
   await window.page.runScript("waiting.focus()");
-  const focusElement = () => view.page.runScript("field.focus()");
-  const words = "I am typing on and on while this goes on";
+  const words = "I am typing on and on while this goes on. ";
   const typing = keyboard.type(words, { delay: 3 });
-  await view.page.receiveKeyboard({ chosenAt, focusElement });
+  await receiveIn(view, chosenAt);
   await typing;
-  await expect.poll(() => view.page.runScript("field.value")).toBe(`Wait, please. ${words}`);
+  const value = () => view.page.runScript("field.value");
+  await expect.poll(value).toBe(`Wait, please. ${words}`);
+
+  const chosenAgainAt = await holdKeys();
+  await keyboard.type("And ");
+  let more: Promise<void> | undefined;
+  await receiveIn(view, chosenAgainAt, async () => {
+    await view.page.runScript("field.focus()");
+    more = keyboard.type("more", { delay: 3 });
+  });
+  await more;
+  await expect.poll(value).toBe(`Wait, please. ${words}And more`);
   view.page.close();
   await window.page.runScript("waiting.remove()");
 });
@@ -274,17 +296,15 @@ test("what is typed for a page that isn't ready comes there in its order, before
 test("whoever chooses something else before the first has taken the keyboard goes on typing there", async () => {
   const [first, second] = [await addView(), await addView()];
   const { keyboard } = driver.page;
-  const receive = ({ page }: EmbeddedView, chosenAt: number) =>
-    page.receiveKeyboard({ chosenAt, focusElement: () => page.runScript("field.focus()") });
   const earlier = await holdKeys();
   first.page.runScript("for (const end = Date.now() + 1000; Date.now() < end; );").catch(() => {});
-  const firstReceived = receive(first, earlier);
+  const firstReceived = receiveIn(first, earlier);
   const chosenAt = await holdKeys();
   await keyboard.type("Wait, ");
   await firstReceived;
   await keyboard.type("please. ");
   const typing = keyboard.type("Thank you", { delay: 3 });
-  await receive(second, chosenAt);
+  await receiveIn(second, chosenAt);
   await typing;
   await expect.poll(() => second.page.runScript("field.value")).toBe("Wait, please. Thank you");
   expect(await first.page.runScript("field.value")).toBe("");
@@ -300,8 +320,7 @@ test("a dialog that opens while a page is to get the keyboard takes all keys", a
   const answer = host.shell.dialogs.showOpenDialog({ title: "Choose", pick: "file" }, window);
   const path = page.getByRole("textbox", { name: "Path" });
   await path.fill("");
-  const focusElement = () => view.page.runScript("field.focus()");
-  const received = view.page.receiveKeyboard({ chosenAt, focusElement });
+  const received = receiveIn(view, chosenAt);
   await page.keyboard.type("/some/folder", { delay: 300 });
   expect(await path.inputValue()).toBe("/some/folder");
   await page.keyboard.press("Escape");
@@ -319,7 +338,7 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
   let chosenAt = await holdKeys();
   await driver.page.keyboard.type("lost");
   const focusElement = () => text.click();
-  await view.page.receiveKeyboard({ chosenAt, focusElement });
+  await receiveIn(view, chosenAt, focusElement);
   await driver.page.keyboard.type("here");
   expect(await text.inputValue()).toBe("here");
   await text.fill("some words");
@@ -327,7 +346,7 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
 
   chosenAt = await holdKeys();
   view.page.runScript("for (const end = Date.now() + 1500; Date.now() < end; );").catch(() => {});
-  const received = view.page.receiveKeyboard({ chosenAt, focusElement });
+  const received = receiveIn(view, chosenAt, focusElement);
   await text.click();
   await driver.page.keyboard.press("End");
   await driver.page.keyboard.type(" remain", { delay: 300 });
@@ -340,8 +359,49 @@ test("keys aren't kept for ever for a page that hangs, nor pressed where the per
   await driver.page.keyboard.type("lost");
   // Longer than keys wait, but not for ever: the driver can't go on when a process of the window has crashed.
   view.page.runScript("for (const end = Date.now() + 6500; Date.now() < end; );").catch(() => {});
-  await view.page.receiveKeyboard({ chosenAt, focusElement });
+  await receiveIn(view, chosenAt, focusElement);
   expect(await window.page.runScript("waiting.hasAttribute('data-holds-keys')")).toBe(false);
+  view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
+test("a page gets the keyboard also when its report of having lost it came too late", async () => {
+  const view = await addView();
+  const chosenAt = await holdKeys();
+  await driver.page.keyboard.type("Dear ");
+  (window as unknown as KeyboardHolder).noteKeyboard(view.page as BrowserPage);
+  await receiveIn(view, chosenAt);
+  await driver.page.keyboard.type("Ben");
+  await expect.poll(() => view.page.runScript("field.value")).toBe("Dear Ben");
+  view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
+test("what was typed for a page comes there also when the person has gone elsewhere before it could take it", async () => {
+  const view = await addView();
+  const text = driver.page.frameLocator("iframe").first().locator("#text");
+  const { keyboard } = driver.page;
+  const valueIn = () => view.page.runScript("field.value");
+  // Before the page is ready, and while it gets the keyboard.
+  for (const leavesAt of ["before", "while"]) {
+    await text.fill("");
+    await view.page.runScript("field.value = ''");
+    const chosenAt = await holdKeys();
+    await keyboard.type("Dear Bem");
+    await keyboard.press("Backspace");
+    await keyboard.type("n, ");
+    let typing: Promise<void> | undefined;
+    const leave = async () => {
+      await text.click();
+      typing = keyboard.type("Please look at this", { delay: 10 });
+    };
+    if (leavesAt === "before") await leave();
+    await receiveIn(view, chosenAt, async () => leavesAt === "while" && leave());
+    await typing;
+    expect(await valueIn()).toBe("Dear Ben, ");
+    await expect.poll(() => text.inputValue()).toBe("Please look at this");
+  }
+  await text.fill("some words");
   view.page.close();
   await window.page.runScript("waiting.remove()");
 });
@@ -351,7 +411,11 @@ test("whoever has turned to another field of a page that is to get the keyboard 
   await text.click();
   await driver.page.keyboard.press("End");
   const typing = driver.page.keyboard.type(" remain", { delay: 20 });
-  await window.page.receiveKeyboard({ chosenAt: 0, focusElement: () => text.fill("lost") });
+  await window.page.receiveKeyboard({
+    chosenAt: 0,
+    focusElement: () => text.fill("lost"),
+    write: () => text.fill("lost"),
+  });
   await typing;
   await expect.poll(() => text.inputValue()).toBe("some words remain");
   await text.fill("some words");
@@ -564,7 +628,8 @@ test("the keys of editing and of the menu work on a Russian keyboard", async () 
       await driver.devTools.send("Input.dispatchKeyEvent", { type, modifiers, ...event });
   }
   await expect.poll(() => chosen).toEqual(["Save"]);
-  expect(await window.page.runScript("kept")).toEqual({ с: false, ы: true, е: true });
+  const kept = () => window.page.runScript("kept");
+  await expect.poll(kept).toEqual({ с: false, ы: true, е: true });
 });
 
 test("a mouse's side buttons don't go back, and its wheel doesn't zoom", async () => {

@@ -8,6 +8,7 @@ import type { DocumentBytes, Resumed } from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
+import { embedJson } from "../live-documents/evaluate.ts";
 import { canvasKeyboard } from "../window/canvas-keyboard.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
@@ -206,9 +207,11 @@ export function createViewerMethods(
     canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
     async passKeyboard(slot, chosenAt) {
       const page = services.mainWindow()?.page;
-      const focusElement = async () => page?.runScript("__kyrFocusDocument()");
+      const focusElement = async () => page?.runScript("__kyrDocumentKeyboard.focus()");
+      const write = async (text: string) =>
+        page?.runScript(`__kyrDocumentKeyboard.write(${embedJson(text)})`);
       if (slot !== null) await viewerPool.slot(slot).receiveKeyboard(chosenAt);
-      else await page?.receiveKeyboard({ chosenAt, focusElement });
+      else await page?.receiveKeyboard({ chosenAt, focusElement, write });
     },
     setViewerBounds: async (slot, bounds) =>
       viewerPool.setBounds(slot, bounds && inWindowPixels(bounds, services.pageZoomFactor())),

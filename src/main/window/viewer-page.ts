@@ -76,8 +76,13 @@ export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Pro
   await limited(call(page, "carry", embedJson(request)), label);
 }
 
-export function focusTextIn(page: ShellPage): Promise<unknown> {
-  return call(page, "focus");
+export function focusTextIn(page: ShellPage, chosenAt: number): Promise<unknown> {
+  return call(page, "focus", String(chosenAt));
+}
+
+/** Writes at the caret of the page's document, for somebody who has left it. */
+export function writeIn(page: ShellPage, text: string): Promise<unknown> {
+  return call(page, "write", embedJson(text));
 }
 
 /** Returns whether the page had a document to show the citation in. */

@@ -24,6 +24,8 @@ export class ViewerSurface {
   readonly #fresh = new Set<EmbeddedView>();
   /** The views that are mounting a document whose session is not paid yet. */
   readonly #unpaid = new Set<EmbeddedView>();
+  /** The views in which a document is still loading. */
+  readonly #loading = new WeakSet<EmbeddedView>();
   #box: Rectangle | null = null;
   #opening: Rectangle | null = null;
   #covered = false;
@@ -65,15 +67,18 @@ export class ViewerSurface {
   /** A rectangle without an area hides the slot. */
   setBounds(rect: Rectangle): void {
     this.#box = rect.width > 0 && rect.height > 0 ? rect : null;
-    if (this.#box) for (const view of this.#views) view.setBounds(rect);
-    else this.#hadKeyboard = false;
+    if (!this.#box) this.#hadKeyboard = false;
+    for (const view of this.#box ? this.#views : []) {
+      view.setBounds(rect);
+      this.#open(view);
+    }
     this.#applyVisibility();
   }
 
   /** Lets the window's page show through a part of every view. */
   setOpening(opening: Rectangle | null): void {
     this.#opening = opening;
-    for (const view of this.#views) view.setOpening(opening);
+    for (const view of this.#views) this.#open(view);
   }
 
   /** A view that has the keyboard when it is covered gets it back afterwards. */
@@ -90,6 +95,8 @@ export class ViewerSurface {
     if (this.#view && !this.#hasMounted) {
       this.#hasMounted = true;
       if (!isPaid) this.#unpaid.add(this.#view);
+      this.#loading.add(this.#view);
+      this.#open(this.#view);
       this.#applyVisibility();
       return this.#view;
     }
@@ -101,7 +108,9 @@ export class ViewerSurface {
     const view = this.#createView("underneath");
     this.#fresh.add(view);
     if (!isPaid) this.#unpaid.add(view);
+    this.#loading.add(view);
     view.setBounds(this.#box);
+    this.#open(view);
     this.#applyVisibility();
     try {
       await loadViewerPage(view.page, this.#services.appRendererUrl);
@@ -115,7 +124,9 @@ export class ViewerSurface {
   /** Closes a view from `viewToMountIn`, unless it is the one on show. */
   discard(view: EmbeddedView): void {
     this.#unpaid.delete(view);
+    this.#loading.delete(view);
     if (this.#fresh.delete(view)) view.page.close();
+    else this.#open(view);
   }
 
   /** Puts a view from `viewToMountIn` or `takeOff` on show in place of the previous one. */
@@ -124,10 +135,11 @@ export class ViewerSurface {
     const hadKeyboard = previous?.page.isFocused();
     this.#fresh.delete(view);
     this.#unpaid.delete(view);
+    this.#loading.delete(view);
     this.#view = view;
     this.#hasMounted = true;
     if (this.#box) view.setBounds(this.#box);
-    view.setOpening(this.#opening);
+    this.#open(view);
     this.#applyVisibility();
     if (view === previous) return;
     previous?.page.close();
@@ -163,6 +175,11 @@ export class ViewerSurface {
       this.#onCrash();
     });
     return view;
+  }
+
+  /** Who clicks where a document is still loading clicks the pane below, which keeps what they type for it. */
+  #open(view: EmbeddedView): void {
+    view.setOpening(this.#loading.has(view) ? this.#box : this.#opening);
   }
 
   #applyVisibility(): void {

@@ -28,6 +28,7 @@ import {
   takeInAt,
   unmountIn,
   untilPauseIn,
+  writeIn,
 } from "./viewer-page.ts";
 import {
   documentKey,
@@ -214,8 +215,14 @@ export class ViewerView {
   async receiveKeyboard(chosenAt: number): Promise<void> {
     const { page } = this;
     // A PDF's pages are in a frame of their own.
-    const frame = this.#shown?.request.viewerKind === "pdf" ? [0] : [];
-    await page?.receiveKeyboard({ chosenAt, frame, focusElement: () => focusTextIn(page) });
+    const shown = this.#shown;
+    const frame = shown?.request.viewerKind === "pdf" ? [0] : [];
+    await page?.receiveKeyboard({
+      chosenAt,
+      frame,
+      focusElement: () => focusTextIn(page, chosenAt),
+      write: async (text) => this.#shown === shown && writeIn(page, text),
+    });
   }
 
   /** Returns whether a mounted document showed the target. */

@@ -21,6 +21,7 @@ import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
 import { reloadInNewViewer } from "./disk-reload.ts";
+import { untilTyped } from "./document-keyboard.ts";
 import { onScreen } from "./on-screen.ts";
 
 /** What the person does with a canvas. */
@@ -84,6 +85,7 @@ const chosenTab = createStore<string | undefined>(undefined);
 
 /** Brings a tab of the selected job to the top. */
 export async function selectTab(tabId: string): Promise<void> {
+  await untilTyped("all");
   chosenTab.set(tabId);
   if (selectedCanvas.get()?.activeTabId === tabId) {
     retryFailedLoading();

@@ -2,6 +2,7 @@ import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DiskConflictDialog } from "@kyr/agent-ui/viewer/disk-conflict-dialog.tsx";
 import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
 import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
+import { useEffect, useState } from "react";
 import { deskFor } from "../desk/use-desk.ts";
 import { fsGeneration, selectedAgentId } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
@@ -11,7 +12,7 @@ import { handleCanvasMessage } from "./canvas-messages.ts";
 import { closeTab, collapseCanvas, selectTab, selectVersion } from "./canvas-operations.ts";
 import { panelError, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { paneSize } from "./context-announcer.ts";
-import { enterDocument } from "./document-keyboard.ts";
+import { enterDocument, isInDocument } from "./document-keyboard.ts";
 import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
 import {
   diskConflict,
@@ -100,11 +101,20 @@ export function CanvasPanel({ activeCitationTarget, ...props }: CanvasPanelProps
 /** The conflict dialog, while the document on screen and its file have both changed. */
 export function DiskConflictQuestion() {
   const conflict = useStore(diskConflict);
+  return conflict ? <ConflictDialog docPath={conflict} /> : null;
+}
+
+function ConflictDialog({ docPath }: { docPath: string }) {
   const isUnreadable = useStore(isConflictUnreadable);
-  if (!conflict) return null;
+  const [wasInDocument] = useState(isInDocument);
+  useEffect(() => {
+    // By itself, the focus would return to what had it last in this page, which is not a native viewer.
+    if (wasInDocument) return () => void enterDocument(Promise.resolve());
+    return undefined;
+  }, [wasInDocument]);
   return (
     <DiskConflictDialog
-      docPath={conflict}
+      docPath={docPath}
       isUnreadable={isUnreadable}
       onReload={() => resolveDiskConflict("reload")}
       onKeep={() => resolveDiskConflict("keep")}

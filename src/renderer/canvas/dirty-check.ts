@@ -1,5 +1,6 @@
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
+import { untilTyped } from "./document-keyboard.ts";
 import { cancelAutosave, noteConflict, pendingAutosave } from "./document-save.ts";
 import { type DirtyCheckOutcome, isInConflict, onScreen, updateOnScreen } from "./on-screen.ts";
 
@@ -39,7 +40,7 @@ async function guard(
   onFailure?: (error: unknown) => void,
 ): Promise<DirtyCheckOutcome> {
   try {
-    const outcome = onScreen.get() ? await check() : "proceeded";
+    const outcome = onScreen.get() ? await untilTyped().then(check) : "proceeded";
     if (outcome === "proceeded") proceed();
     return outcome;
   } catch (error) {

@@ -1,9 +1,10 @@
+import { valueWithin } from "@kyr/node-kit/within-time.ts";
 import { deskFor } from "../desk/use-desk.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { stopAll } from "../shared/store.ts";
 import { topDocument } from "./canvas-store.ts";
-import { CANVAS_SLOT, onScreen } from "./on-screen.ts";
+import { CANVAS_SLOT, type OnScreen, onScreen } from "./on-screen.ts";
 
 /** Decides when a document gets the keyboard: when the person has chosen it, and never for the agent. */
 
@@ -13,19 +14,32 @@ export const CANVAS_PANE_ID = "canvas-pane";
 /** While the pane has it and the focus, what is typed waits for the document. The shell knows it, too. */
 const HOLDS_KEYS = "data-holds-keys";
 
-/** What the person has chosen last, until it has the keyboard. */
+/** The last choice for which something was typed. The shell sets it. */
+const KEPT_KEYS = "data-kept-keys";
+
+/** How long a document that doesn't take what was typed for it can keep its place. */
+const LONGEST_WAIT_MS = 10_000;
+
+/** What the person has chosen, until it has what they have typed for it. */
 interface Choice {
   /** In milliseconds since 1970. */
   readonly madeAt: number;
   /** Undefined while the choice isn't carried out yet. */
   docPath?: string | undefined;
+  /** The document gets the keyboard, or only what was typed for it. */
+  isPassed?: boolean;
+  readonly ended: PromiseWithResolvers<void>;
 }
 
-let awaited: Choice | undefined;
+/** The last gets the keyboard; before it are only those for which something was typed. */
+const choices: Choice[] = [];
+
+/** The document that gets what was typed for it. */
+let receiver: OnScreen["document"];
 
 /** Hands the keyboard over as soon as a chosen document has loaded. Returns the function that stops it. */
 export function startDocumentKeyboard(): () => void {
-  Object.assign(globalThis, { __kyrFocusDocument: focusDocument });
+  Object.assign(globalThis, { __kyrDocumentKeyboard: { focus: focusDocument, write } });
   return stopAll(onScreen.subscribe(handOver));
 }
 
@@ -36,27 +50,67 @@ function focusDocument(): void {
   if (isLeft && !waitingPane()) onScreen.get()?.viewer?.focus?.();
 }
 
+/** Writes what the person had typed for the text on screen before they turned to something else. */
+function write(text: string): void {
+  const { viewer, document } = onScreen.get() ?? {};
+  if (document === receiver) viewer?.write?.(text);
+}
+
 /**
  * Takes the person to the document that they are choosing: what they type from now on is meant for it.
  * `chosen` resolves when it is on top, or isn't going to be.
  */
 export async function enterDocument(chosen: Promise<unknown>): Promise<void> {
-  const choice: Choice = { madeAt: performance.timeOrigin + performance.now() };
-  awaited = choice;
+  const earlier = choices.at(-1);
+  if (earlier && !hasWords(earlier)) end(earlier);
+  const madeAt = performance.timeOrigin + performance.now();
+  const choice: Choice = { madeAt, ended: Promise.withResolvers() };
+  choices.push(choice);
   const pane = document.getElementById(CANVAS_PANE_ID);
-  pane?.setAttribute(HOLDS_KEYS, String(choice.madeAt));
+  pane?.setAttribute(HOLDS_KEYS, String(madeAt));
   pane?.focus({ preventScroll: true });
   await chosen;
-  if (awaited !== choice) return;
+  if (!choices.includes(choice)) return;
   choice.docPath = topDocument.get()?.docPath;
-  if (choice.docPath === undefined || deskFor.get() !== undefined) leaveToTab();
+  if (choice.docPath === undefined || deskFor.get() !== undefined) giveUp(choice);
   else handOver();
+}
+
+/**
+ * Resolves when the document on screen has what was typed for it, so that it may leave. With "all", the person is
+ * choosing another one, and documents that they have typed for come on screen before.
+ */
+export async function untilTyped(which: "on-screen" | "all" = "on-screen"): Promise<void> {
+  const awaited = choices.filter(
+    (choice) => hasWords(choice) && (which === "all" || choice.docPath !== undefined),
+  );
+  const ended = Promise.all(awaited.map((choice) => choice.ended.promise));
+  await valueWithin(ended, LONGEST_WAIT_MS);
+}
+
+function hasWords(choice: Choice): boolean {
+  const pane = document.getElementById(CANVAS_PANE_ID);
+  return choice !== choices.at(-1) || pane?.getAttribute(KEPT_KEYS) === String(choice.madeAt);
+}
+
+function end(choice: Choice): void {
+  const at = choices.indexOf(choice);
+  if (at >= 0) choices.splice(at, 1);
+  choice.ended.resolve();
 }
 
 /** Whether the keyboard is in the pane that shows the canvas, and not in a native viewer. */
 export function isInPane(): boolean {
   const pane = document.getElementById(CANVAS_PANE_ID);
   return document.hasFocus() && pane?.contains(document.activeElement) === true;
+}
+
+/** Whether the person was last in the pane, or in a native viewer, for which nothing in this page has the focus. */
+export function isInDocument(): boolean {
+  const pane = document.getElementById(CANVAS_PANE_ID);
+  return (
+    document.activeElement === document.body || pane?.contains(document.activeElement) === true
+  );
 }
 
 /**
@@ -69,19 +123,27 @@ export async function takeKeyboard(): Promise<void> {
 }
 
 function handOver(): void {
-  if (awaited?.docPath === undefined) return;
   const mount = onScreen.get();
-  const hasFailed = mount?.hasFailedToLoad || mount?.viewerFailure !== undefined;
-  if (mount?.document?.docPath !== awaited.docPath || hasFailed) {
-    leaveToTab();
-    return;
+  for (const choice of choices.filter((each) => each.docPath !== undefined && !each.isPassed)) {
+    const hasFailed = mount?.hasFailedToLoad || mount?.viewerFailure !== undefined;
+    if (!mount || mount.document?.docPath !== choice.docPath || hasFailed) {
+      giveUp(choice);
+    } else if (mount.isLoaded && !waitingPane() && !hasWords(choice)) {
+      end(choice);
+    } else if (mount.isLoaded) {
+      choice.isPassed = true;
+      receiver = mount.document;
+      desktop()
+        .passKeyboard(mount.viewer ? null : CANVAS_SLOT, choice.madeAt)
+        .catch(reportAs("passKeyboard"))
+        .finally(() => end(choice));
+    }
   }
-  if (!mount.isLoaded) return;
-  const slot = mount.viewer ? null : CANVAS_SLOT;
-  if (waitingPane()) {
-    desktop().passKeyboard(slot, awaited.madeAt).catch(reportAs("passKeyboard"));
-  }
-  awaited = undefined;
+}
+
+function giveUp(choice: Choice): void {
+  if (choice === choices.at(-1)) leaveToTab();
+  else end(choice);
 }
 
 /** The pane, unless the person has turned to something else. A dialog takes the focus from it only for a while. */
@@ -91,7 +153,8 @@ function waitingPane(): HTMLElement | null {
 
 /** Gives up waiting for the document, for which there may be nothing to wait. Without tabs, the desk is there. */
 export function leaveToTab(): void {
-  awaited = undefined;
+  const choice = choices.at(-1);
+  if (choice) end(choice);
   const pane = waitingPane();
   pane?.removeAttribute(HOLDS_KEYS);
   const tab = pane?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]');

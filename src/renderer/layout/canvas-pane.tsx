@@ -8,10 +8,11 @@ import {
   type CSSProperties,
   type KeyboardEvent,
   memo,
+  type PointerEvent,
   type ReactNode,
   useLayoutEffect,
 } from "react";
-import { closeActiveTab, expandCanvas } from "../canvas/canvas-operations.ts";
+import { expandCanvas } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
 import { CANVAS_PANE_ID, enterDocument, leaveToTab } from "../canvas/document-keyboard.ts";
@@ -32,7 +33,6 @@ import {
 import { activeCitationTarget, citationsOnScreen } from "../chat/citation-records.ts";
 import { DeskContent } from "../desk/desk-content.tsx";
 import { deskFor, deskOnlyFolded, deskOnlyVisible, foldDesk, useDesk } from "../desk/use-desk.ts";
-import { closePreview } from "../jobs/preview-host.ts";
 import { selectedIndexReport } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
 import { ExpandCanvasStrip } from "./expand-canvas-strip.tsx";
@@ -83,9 +83,11 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       id={CANVAS_PANE_ID}
       aria-label="Documents"
       tabIndex={-1}
+      onPointerDown={(event) => {
+        if (!showsDesk) chooseLoading(event);
+      }}
       onKeyDown={(event) => {
         if (event.key === "Escape" && event.target === event.currentTarget) leaveToTab();
-        else if (keyChord(event.nativeEvent) === chordOfShortcut("Mod+W")) closeAtOnce(event);
         else if (!showsDesk) findInText(event);
       }}
       data-testid="canvas-pane"
@@ -108,11 +110,11 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   );
 }
 
-/** By way of the menu, which takes a moment, the next words would still be typed in the text that is to go. */
-function closeAtOnce(event: KeyboardEvent): void {
-  event.preventDefault();
-  void enterDocument(closeActiveTab());
-  closePreview();
+/** Who clicks where a document is still loading goes on in that. The buttons around it have a keyboard of their own. */
+function chooseLoading({ target, currentTarget }: PointerEvent): void {
+  const mount = onScreen.get();
+  const isOnPane = (target as Element).closest("a, button, input, [tabindex]") === currentTarget;
+  if (isOnPane && mount?.document && !mount.isLoaded) void enterDocument(Promise.resolve());
 }
 
 /** Ctrl+F searches the text on screen, also while the keyboard is on its tab or on a button above it. */

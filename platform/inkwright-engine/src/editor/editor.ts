@@ -118,6 +118,12 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
         return { ok: true, highlight: { remove } } as const;
       }),
     focus: () => workbench.focusText(),
+    write(text) {
+      for (const [index, line] of text.split("\n").entries()) {
+        if (index > 0) session.breakParagraph();
+        if (line) session.type(line);
+      }
+    },
     getSelectionContent() {
       if (!isDestroyed) surface.readSelection();
       return selectedText(session.snapshot) || null;

@@ -57,6 +57,8 @@ export interface InkwrightEditor {
   ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
   /** Focuses the text. */
   focus(): void;
+  /** Writes at the caret, as if the person typed it. */
+  write(text: string): void;
   /** The selected text without what is marked as deleted, or `null`. */
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */

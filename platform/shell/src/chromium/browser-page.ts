@@ -46,8 +46,8 @@ export interface PageHolder {
   /** See `ShellPage.receiveKeyboard`. */
   passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void>;
   readonly focusedPage: BrowserPage;
-  /** The person pressed a key combination of the application menu. */
-  chooseAccelerator(keys: string): void;
+  /** The person pressed a key combination of the application menu in this page. */
+  onAccelerator(page: BrowserPage, keys: string): void;
 }
 
 export type PageIdentity = Pick<BrowserPage, "id" | "site" | "settings">;
@@ -309,6 +309,19 @@ export class BrowserPage implements ShellPage, FrameRequests {
     return frame && evaluateInBridge(frame, expression);
   }
 
+  /** Evaluates an expression in the bridge context of every frame that shares the page's process. */
+  async evaluateInOwnFrames(expression: string): Promise<unknown[]> {
+    const own = this.#frames
+      .inOrder()
+      .filter(({ session }) => session === this.#mainFrame?.session);
+    return await Promise.all(own.map((frame) => evaluateInBridge(frame, expression)));
+  }
+
+  /** The session of the frame that has the keyboard, or had it last. */
+  get focusedSession(): DevToolsSession | undefined {
+    return (this.#frames.from(this.focusPath)[0] ?? this.#mainFrame)?.session;
+  }
+
   /** Focuses the element that had the keyboard when the frame at this path lost it. */
   async restoreFocus(path: readonly number[]): Promise<void> {
     for (const frame of this.#frames.from(path)) {
@@ -417,7 +430,7 @@ export class BrowserPage implements ShellPage, FrameRequests {
 
   #onPost(session: DevToolsSession, contextId: number, text: string): void {
     const main = this.#mainFrame;
-    if (text.startsWith("!")) this.#holder.chooseAccelerator(text.slice(1));
+    if (text.startsWith("!")) this.#holder.onAccelerator(this, text.slice(1));
     else if (text.startsWith("~")) this.#holder.onFlood(text.slice(1));
     else if (text === "^stolen") this.#takeKeyboardBack();
     else if (text === "^deactivated") this.#holder.onFrameDeactivated(this);

@@ -27,7 +27,7 @@ import { FocusTracker } from "./focus-tracker.ts";
 import { captureImage, resizeImage } from "./images.ts";
 import { KeyboardHandOver, type KeyboardHolder } from "./keyboard-hand-over.ts";
 import { interceptSystemClose, LastWork, objectToSystemClose } from "./last-work.ts";
-import { type PageServices, prepareTarget } from "./page-services.ts";
+import { MENU_KEY, type PageServices, prepareTarget } from "./page-services.ts";
 import { expressionOf } from "./remote-parts.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { WindowBounds } from "./window-bounds.ts";
@@ -236,7 +236,9 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
   }
 
   get focusedPage(): BrowserPage {
-    return this.#focus.page ?? this.page;
+    const { page } = this.#focus;
+    // A page may report late that it had the keyboard, when it has been hidden since.
+    return page && !page.isHidden ? page : this.page;
   }
 
   focusPage(page: BrowserPage): void {
@@ -247,6 +249,10 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
 
   passKeyboard(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
     return this.#handOver.pass(page, receiver);
+  }
+
+  noteKeyboard(page: BrowserPage): void {
+    this.#focus.moveTo(page);
   }
 
   async moveKeyboard(page: BrowserPage, frame: readonly number[]): Promise<void> {
@@ -284,8 +290,9 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
     for (const page of this.#pages) page.endFrames(origin);
   }
 
-  chooseAccelerator(keys: string): void {
+  onAccelerator(page: BrowserPage, keys: string): void {
     this.#owner.chooseAccelerator(keys);
+    if (keys !== MENU_KEY) this.#handOver.followCommand(page).catch(() => {});
   }
 
   /**
@@ -390,7 +397,7 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
       else target.post("Runtime.runIfWaitingForDebugger");
     });
     session.on("Runtime.bindingCalled", ({ payload }) => {
-      if (payload.startsWith("!")) this.chooseAccelerator(payload.slice(1));
+      if (payload.startsWith("!")) this.#owner.chooseAccelerator(payload.slice(1));
       else if (payload.startsWith("~")) this.onFlood(payload.slice(1));
       else this.#receive(session, JSON.parse(payload));
     });

@@ -20,20 +20,31 @@ export function pressEditKeys(session: DevToolsSession, command: EditCommand): v
   session.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
 }
 
-/** Sends keys that were held to the focused frame, as the person has pressed them. */
-export function pressHeldKeys(session: DevToolsSession, keys: readonly HeldKey[]): void {
+/** What a key types, if it does. */
+export function characterOf({ key, modifiers }: HeldKey): string | undefined {
   const [control, meta] = [2, 4];
-  for (const { key, code, keyCode, location, isRepeated, modifiers } of keys) {
-    const isCommand = (modifiers & (control | meta)) !== 0;
-    const character = key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
-    const text = isCommand ? undefined : character;
-    const event = { key, code, modifiers, location, windowsVirtualKeyCode: keyCode };
-    session.post("Input.dispatchKeyEvent", {
-      type: text ? "keyDown" : "rawKeyDown",
-      autoRepeat: isRepeated,
-      ...(text && { text }),
-      ...event,
-    });
-    session.post("Input.dispatchKeyEvent", { type: "keyUp", ...event });
-  }
+  if ((modifiers & (control | meta)) !== 0) return undefined;
+  return key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
+}
+
+/**
+ * Presses keys that were held once more, in the page of this session, whether or not it has the keyboard. Resolves
+ * when the page has taken them.
+ */
+export async function pressHeldKeys(
+  session: DevToolsSession,
+  keys: readonly HeldKey[],
+): Promise<void> {
+  const pressed = keys.flatMap((held) => {
+    const { key, code, keyCode, location, isRepeated: autoRepeat, modifiers } = held;
+    const text = characterOf(held);
+    // By this time, the page's frames know that the key isn't a new one.
+    const event = { key, code, modifiers, location, windowsVirtualKeyCode: keyCode, timestamp: 0 };
+    const type = text ? "keyDown" : "rawKeyDown";
+    return [
+      session.send("Input.dispatchKeyEvent", { type, autoRepeat, ...(text && { text }), ...event }),
+      session.send("Input.dispatchKeyEvent", { type: "keyUp", ...event }),
+    ];
+  });
+  await Promise.all(pressed);
 }

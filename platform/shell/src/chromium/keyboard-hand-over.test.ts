@@ -4,15 +4,22 @@ import type { BrowserPage } from "./browser-page.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import { KeyboardHandOver } from "./keyboard-hand-over.ts";
 
+const noteKeyboard = () => {};
+
 test("a hand-over that fails as the window's document has gone doesn't hold up the next", async () => {
-  const page = { focusPath: [], evaluateInFrame: async () => null } as unknown as BrowserPage;
+  const page = {
+    evaluateInFrame: async () => null,
+    evaluateInOwnFrames: async () => [],
+  } as unknown as BrowserPage;
   const handOver = new KeyboardHandOver({
     page,
     focusedPage: page,
     frameSession: () => Promise.reject(new Error("gone")),
+    noteKeyboard,
     moveKeyboard: async () => {},
   });
-  const pass = () => handOver.pass(page, { chosenAt: 1, focusElement: async () => {} });
+  const pass = () =>
+    handOver.pass(page, { chosenAt: 1, focusElement: async () => {}, write: async () => {} });
   await expect(pass()).rejects.toThrow("gone");
   const outcome = await valueWithin(Promise.allSettled([pass()]), 2000);
   expect(outcome).not.toBe(TIMED_OUT);
@@ -21,7 +28,8 @@ test("a hand-over that fails as the window's document has gone doesn't hold up t
 test("the window's document doesn't go on holding keys for a page that hangs", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const page = { focusPath: [], evaluateInFrame: () => new Promise(() => {}) };
+  const hangs = () => new Promise(() => {});
+  const page = { evaluateInFrame: hangs, evaluateInOwnFrames: hangs };
   const send = vi.fn(async (_method: string, _params?: object) => ({
     frameTree: { frame: { id: "window" } },
     executionContextId: 1,
@@ -31,10 +39,37 @@ test("the window's document doesn't go on holding keys for a page that hangs", a
     page: page as unknown as BrowserPage,
     focusedPage: page as unknown as BrowserPage,
     frameSession: async () => ({ send }) as unknown as DevToolsSession,
+    noteKeyboard,
+    moveKeyboard: async () => {},
+  });
+  void handOver.returnStrayKeys();
+  await vi.advanceTimersByTimeAsync(11_000);
+  const ended = expect.objectContaining({ expression: "kyrEndHold()" });
+  expect(send).toHaveBeenCalledWith("Runtime.evaluate", ended);
+});
+
+test("keys that come to a page just when others are given up aren't lost", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const held = [{ key: "a", modifiers: 0, time: 1 }];
+  const send = vi.fn(async () => ({ frameTree: { frame: { id: "window" } }, result: {} }));
+  const session = { send } as unknown as DevToolsSession;
+  const page = {
+    evaluateInFrame: async (_path: unknown, expression: string) =>
+      expression === "document.hasFocus()" ? false : null,
+    evaluateInOwnFrames: async (expression: string) =>
+      expression.startsWith("kyrTakeHeld") ? [{ keys: held.splice(0), hasKeyboard: true }] : [],
+    focusedSession: session,
+  } as unknown as BrowserPage;
+  const handOver = new KeyboardHandOver({
+    page,
+    focusedPage: page,
+    frameSession: async () => session,
+    noteKeyboard,
     moveKeyboard: async () => {},
   });
   void handOver.returnStrayKeys();
   await vi.advanceTimersByTimeAsync(6000);
-  const ended = expect.objectContaining({ expression: "kyrEndHold()" });
-  expect(send).toHaveBeenCalledWith("Runtime.evaluate", ended);
+  const pressed = expect.objectContaining({ type: "keyDown", key: "a" });
+  expect(send).toHaveBeenCalledWith("Input.dispatchKeyEvent", pressed);
 });

@@ -1,13 +1,18 @@
-import { valueWithin } from "@kyr/node-kit/within-time.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { KeyboardReceiver } from "../page.ts";
-import type { HeldKey } from "../page-scripts/key-hold.ts";
+import type { HeldKey, HeldKeys, KeptKeys } from "../page-scripts/key-hold.ts";
 import type { BrowserPage } from "./browser-page.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import { pressHeldKeys } from "./edit-keys.ts";
+import { characterOf, pressHeldKeys } from "./edit-keys.ts";
 import { evaluateInBridge } from "./frame-registry.ts";
 
-/** How long the keys of the person wait for a page that doesn't answer. */
+/** How long a hand-over holds up others. */
 const LONGEST_WAIT_MS = 5000;
+
+/** How long the person waits for a page that is busy with their document, until it counts as hung. */
+const LONGEST_BUSY_MS = 30_000;
+
+const LOOK_MS = 10;
 
 /** What a hand-over needs from the window. */
 export interface KeyboardHolder {
@@ -17,79 +22,66 @@ export interface KeyboardHolder {
   readonly focusedPage: BrowserPage;
   /** Resolves to the session of the window's document when that is ready. */
   frameSession(): Promise<DevToolsSession>;
+  /** Notes that a page has the keyboard, for which its report and those of others may have come in the wrong order. */
+  noteKeyboard(page: BrowserPage): void;
   /** Gives a page the keyboard, in this frame of it. Resolves when its element has the focus again. */
   moveKeyboard(page: BrowserPage, frame: readonly number[]): Promise<void>;
 }
 
-/** Runs a script of the shell in one frame. */
-type Evaluate = (expression: string) => Promise<unknown>;
+/** Writes what keys type in a document that the person has left. */
+type Write = (keys: readonly HeldKey[]) => Promise<void>;
 
-/** The documents through which the keyboard moves to a page's frame. */
-interface Frames {
-  readonly target: Evaluate;
-  readonly parents: readonly Evaluate[];
-  readonly inWindow: Evaluate;
-}
+/** Runs a script of the shell in all frames of a page, or in the window's document. */
+type Evaluate = (expression: string) => Promise<unknown[]>;
 
 /**
- * Brings the keyboard to what the person has chosen, with all that they have typed since. Keys that come while the
- * keyboard is moving are held wherever they land. There is one hand-over at a time: the next choice ends the last.
+ * Every key belongs to the place that the person had chosen when they pressed it. It waits, in its order, until that
+ * place can take it.
+ *
+ * Whatever may get keys too early holds them. They are then pressed once more in the page for which they are, and in
+ * no other. There is one hand-over at a time: the next choice ends the last.
  */
 export class KeyboardHandOver {
   readonly #window: KeyboardHolder;
   #last: Promise<unknown> = Promise.resolve();
   #replaceLast = () => {};
-  /** Keys that came while the keyboard was moving, for the next that gets it. */
-  readonly #caught: HeldKey[] = [];
+  /** Keys for the next page that gets the keyboard. */
+  #caught: HeldKey[] = [];
 
   constructor(window: KeyboardHolder) {
     this.#window = window;
   }
 
-  pass(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
+  /** Brings the keyboard to what the person has chosen, with all that they have typed since. */
+  async pass(page: BrowserPage, receiver: KeyboardReceiver): Promise<void> {
     this.#replaceLast();
     const replaced = new Promise<void>((resolve) => {
       this.#replaceLast = resolve;
     });
-    return this.#inTurn(page, receiver.frame ?? [], (frames) =>
-      this.#pass(page, receiver, frames, replaced),
-    );
+    await this.#inTurn(page, (inWindow) => this.#pass(page, receiver, inWindow, replaced));
   }
 
   /** Brings keys to the page that has the keyboard, which came to the window's document while it was moving there. */
   async returnStrayKeys(): Promise<void> {
-    const { focusedPage: page } = this.#window;
-    await this.#inTurn(page, page.focusPath, async ({ target, inWindow }) => {
-      const hasKeyboard = target("kyrHoldAllKeys()").then(() => target("kyrAwaitKeyboard()"));
-      await valueWithin(hasKeyboard, LONGEST_WAIT_MS);
-      const keys = await keysFrom(inWindow, "kyrEndHold()");
-      const isForNext = await this.#window.page.evaluateInFrame([], "kyrIsAwaited()");
-      if (isForNext) this.#caught.push(...keys);
-      await this.#press(target, isForNext ? [] : keys);
-    });
+    const { focusedPage } = this.#window;
+    await this.#inTurn(focusedPage, (inWindow) => this.#follow(inWindow, []));
   }
 
-  /** Runs one hand-over after the other. No frame goes on holding keys when one fails. */
-  async #inTurn(
-    page: BrowserPage,
-    path: readonly number[],
-    handOver: (frames: Frames) => Promise<void>,
-  ): Promise<void> {
+  /** Brings keys that a page has held since a key of the app's menu to where that has led. */
+  async followCommand(page: BrowserPage): Promise<void> {
+    await this.#inTurn(page, () => this.#follow(page, []));
+  }
+
+  /** Runs one hand-over after the other. Nothing goes on holding keys when one fails. */
+  async #inTurn(page: BrowserPage, handOver: (inWindow: Evaluate) => Promise<void>): Promise<void> {
     const last = this.#last;
     const turn = Promise.withResolvers<void>();
     this.#last = turn.promise;
-    const frameAt =
-      (at: readonly number[]): Evaluate =>
-      (expression) =>
-        page.evaluateInFrame(at, expression);
-    const target = frameAt(path);
-    // The keyboard passes through the documents around the frame, and a key may come just then.
-    const parents = path.map((_, depth) => frameAt(path.slice(0, depth)));
     try {
       await valueWithin(last, LONGEST_WAIT_MS);
       const inWindow = await this.#windowDocument();
-      await handOver({ target, parents, inWindow }).catch((error) => {
-        for (const evaluate of [target, ...parents, inWindow]) void evaluate("kyrEndHold()");
+      await handOver(inWindow).catch((error) => {
+        for (const evaluate of [inFramesOf(page), inWindow]) void evaluate("kyrEndHold()");
         throw error;
       });
     } finally {
@@ -99,74 +91,154 @@ export class KeyboardHandOver {
 
   async #pass(
     page: BrowserPage,
-    { frame = [], chosenAt, focusElement }: KeyboardReceiver,
-    { target, parents, inWindow }: Frames,
+    { frame = [], chosenAt, focusElement, write: writeText }: KeyboardReceiver,
+    inWindow: Evaluate,
     replaced: Promise<void>,
   ): Promise<void> {
     const { page: own } = this.#window;
-    const inOwn: Evaluate = (expression) => own.evaluateInFrame([], expression);
+    const write: Write = async (keys) => {
+      const text = textOf(keys);
+      if (text) await writeText(text);
+    };
+    const inOwn = (expression: string) => own.evaluateInFrame([], expression);
+    const inPage = inFramesOf(page);
     const isReady = Promise.all([
       page.shown,
-      ...[inWindow, ...parents, target].map((evaluate) => evaluate("kyrHoldAllKeys()")),
+      ...[inWindow, inPage].map((evaluate) => evaluate("kyrHoldAllKeys()")),
     ]).then(() => true);
+    const isLeft = inOwn(`kyrAwaitLeaving(${chosenAt})`);
+    if ((await inOwn("document.hasFocus()")) === true) this.#window.noteKeyboard(own);
     const canMove =
-      (await valueWithin(Promise.race([isReady, replaced]), LONGEST_WAIT_MS)) === true &&
+      (await valueWithin(Promise.race([isReady, isLeft, replaced]), LONGEST_BUSY_MS)) === true &&
       // The page may have been busy for so long that the person has turned to something else.
-      (await inOwn(`kyrIsAwaited(${chosenAt})`)) === true &&
+      (await this.#awaitedChoice()) === chosenAt &&
       [page, own].includes(this.#window.focusedPage);
-    if (!canMove) {
-      await inOwn(`kyrTakeKeys(${chosenAt})`);
-      this.#caught.push(...(await keysFrom(inWindow, "kyrEndHold()")));
-      // The page may still be busy.
-      for (const evaluate of parents) void evaluate("kyrEndHold()");
-      void this.#press(target, []);
+    if (canMove) {
+      await this.#window.moveKeyboard(page, frame);
+      await Promise.race([page.evaluateInFrame(frame, "kyrAwaitKeyboard()"), isLeft, replaced]);
+    }
+    const kept = (await inOwn(`kyrTakeKept(${chosenAt})`)) as KeptKeys | undefined;
+    this.#caught.push(...(await endHold(inWindow)));
+    if (canMove && kept?.isAwaited) {
+      await Promise.race([focusElement(), replaced]);
+      const caught = this.#caught.splice(0).filter(({ time }) => time >= chosenAt);
+      await this.#press(page, inOrder([...kept.keys, ...caught]), write);
       return;
     }
-    await this.#window.moveKeyboard(page, frame);
-    const isLeft = inOwn(`kyrAwaitLeaving(${chosenAt})`);
-    await Promise.race([target("kyrAwaitKeyboard()"), isLeft, replaced]);
-    const [kept, ...passed] = await Promise.all([
-      inOwn(`kyrTakeKeys(${chosenAt})`) as Promise<HeldKey[] | null>,
-      ...[inWindow, ...parents].map((evaluate) => keysFrom(evaluate, "kyrEndHold()")),
-    ]);
-    this.#caught.push(...passed.flat());
-    if (kept) {
-      await Promise.race([focusElement(), replaced]);
-      const keys = [...kept, ...this.#caught.splice(0).filter(({ time }) => time >= chosenAt)];
-      await this.#press(
-        target,
-        keys.sort((one, other) => one.time - other.time),
-      );
-    } else if (page !== own && this.#window.focusedPage === page) {
-      // The person turned to something else in the window's page just when the keyboard left it.
-      await inOwn("kyrHoldAllKeys()");
-      await this.#window.moveKeyboard(own, own.focusPath);
-      const caught = await keysFrom(target, "kyrEndHold()");
-      const isForNext = await inOwn("kyrIsAwaited()");
-      if (isForNext) this.#caught.push(...caught);
-      await this.#press(inOwn, isForNext ? [] : caught);
-    } else {
-      await this.#press(target, []);
+    const isWritten = write(kept?.keys ?? []);
+    // The person turned to something else in the window's page just when the keyboard left it.
+    const isTaken = canMove && page !== own && this.#window.focusedPage === page;
+    if (isTaken) await this.#window.moveKeyboard(own, own.focusPath);
+    await this.#press(page, [], isTaken || page === own ? undefined : write);
+    await isWritten;
+  }
+
+  /**
+   * Presses keys in a page, and then those that it has held meanwhile. What it could not take before the person left
+   * it is written there. Without `write`, the keys go along.
+   */
+  async #press(page: BrowserPage, first: readonly HeldKey[], write?: Write): Promise<void> {
+    const inPage = inFramesOf(page);
+    let keys = first;
+    for (;;) {
+      const frames = (await inPage(`kyrTakeHeld(${keys.length > 0})`)) as (HeldKeys | undefined)[];
+      keys = inOrder([...keys, ...frames.flatMap((frame) => frame?.keys ?? [])]);
+      if (keys.length === 0) return;
+      await inPage("kyrHoldAllKeys()");
+      const session = page.focusedSession;
+      if (!session || !frames.some((frame) => frame?.hasKeyboard)) break;
+      const end = keys.findIndex(leadsElsewhere) + 1 || keys.length;
+      const pressed = keys.slice(0, end);
+      keys = keys.slice(end);
+      await pressHeldKeys(session, pressed);
+      if (leadsElsewhere(pressed.at(-1)!)) return this.#follow(page, keys, write);
+    }
+    if (write) await write([...keys, ...(await endHold(inPage))]);
+    else await this.#follow(page, keys);
+  }
+
+  /**
+   * Brings keys, and those held in a page or the window's document, to where the keyboard has gone from there, ahead
+   * of what comes there meanwhile.
+   */
+  async #follow(
+    from: BrowserPage | Evaluate,
+    keys: readonly HeldKey[],
+    write?: Write,
+  ): Promise<void> {
+    const holding = new Set([from]);
+    for (let looks = LONGEST_WAIT_MS / LOOK_MS; ; looks--) {
+      const choice = await valueWithin(this.#awaitedChoice(), LONGEST_WAIT_MS);
+      const chosenAt = choice === TIMED_OUT ? null : choice;
+      const next = chosenAt === null ? this.#window.focusedPage : this.#window.page;
+      if (!holding.has(next)) void inFramesOf(next)("kyrHoldAllKeys()");
+      holding.add(next);
+      // A dialog or another window may have the keyboard. A page that is busy gets its keys later.
+      const answer = next.evaluateInFrame([], "document.hasFocus()");
+      const hasKeyboard = await valueWithin(answer, LONGEST_WAIT_MS);
+      if (hasKeyboard === false && looks > 0) {
+        await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+        continue;
+      }
+      holding.delete(next);
+      const passed = await Promise.all([...holding].map((place) => endHold(evaluateIn(place))));
+      const held = [...keys, ...passed.flat()];
+      if (chosenAt !== null) this.#caught.push(...held.map((key) => ({ ...key, time: chosenAt })));
+      // Keys that nothing has taken for so long are given up, but not those that come to the page just now.
+      if (!hasKeyboard) await this.#press(next, [], async () => {});
+      else
+        await this.#press(next, chosenAt === null ? held : [], next === from ? write : undefined);
+      return;
     }
   }
 
-  /** Presses these keys in the frame, and then those that it has held meanwhile. */
-  async #press(target: Evaluate, first: readonly HeldKey[]): Promise<void> {
-    const session = await this.#window.frameSession();
-    const next = (earlier: readonly HeldKey[]) =>
-      keysFrom(target, `kyrNextKeys(${JSON.stringify(earlier)})`);
-    for (let keys = await next(first); keys.length > 0; keys = await next([]))
-      pressHeldKeys(session, keys);
+  /** The time of the choice that the person waits for. */
+  async #awaitedChoice(): Promise<number | null> {
+    const answer = await this.#window.page.evaluateInFrame([], "kyrAwaitedChoice()");
+    return (answer ?? null) as number | null;
   }
 
   async #windowDocument(): Promise<Evaluate> {
     const session = await this.#window.frameSession();
     const { id } = (await session.send("Page.getFrameTree")).frameTree.frame;
-    return (expression) => evaluateInBridge({ id, session, bridgeContext: undefined }, expression);
+    return async (expression) => [
+      await evaluateInBridge({ id, session, bridgeContext: undefined }, expression),
+    ];
   }
 }
 
+function evaluateIn(place: BrowserPage | Evaluate): Evaluate {
+  return typeof place === "function" ? place : inFramesOf(place);
+}
+
+function inFramesOf(page: BrowserPage): Evaluate {
+  return (expression) => page.evaluateInOwnFrames(expression);
+}
+
 /** A frame that has gone has none. */
-async function keysFrom(evaluate: Evaluate, expression: string): Promise<HeldKey[]> {
-  return ((await evaluate(expression)) ?? []) as HeldKey[];
+async function endHold(evaluate: Evaluate): Promise<HeldKey[]> {
+  const frames = (await evaluate("kyrEndHold()")) as (HeldKey[] | undefined)[];
+  return frames.flatMap((keys) => keys ?? []);
+}
+
+function inOrder(keys: readonly HeldKey[]): readonly HeldKey[] {
+  return keys.toSorted((one, other) => one.time - other.time);
+}
+
+/** Whether the next keys may be for another place. */
+function leadsElsewhere({ key, modifiers }: HeldKey): boolean {
+  const shift = 8;
+  return /^(Tab|Escape|F\d+)$/.test(key) || (modifiers & ~shift) !== 0;
+}
+
+/** What keys type, up to the first that does something else. */
+function textOf(keys: readonly HeldKey[]): string {
+  let text = "";
+  for (const held of keys) {
+    const character = characterOf(held);
+    if (character) text += character.replace("\r", "\n");
+    else if (held.key === "Backspace") text = [...text].slice(0, -1).join("");
+    else break;
+  }
+  return text;
 }

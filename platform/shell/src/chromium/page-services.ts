@@ -60,10 +60,14 @@ interface TargetUse {
 /** How many messages the frames of one origin may send to another document. */
 const MESSAGES_PER_SECOND = 2000;
 
+/** Moves the keyboard to the window's menu. */
+export const MENU_KEY = "F10";
+
 const REOPENED_EVENT = "kyr-document-reopened";
 
 /** See `ShellPage.receiveKeyboard`. */
 const KEY_HOLD_ATTRIBUTE = "data-holds-keys";
+const KEPT_KEYS_ATTRIBUTE = "data-kept-keys";
 
 /** Sets up a target that waits for the debugger, and every document that it will show. */
 export function prepareTarget(
@@ -78,6 +82,8 @@ export function prepareTarget(
     keyChord,
     isMac: process.platform === "darwin",
     devTools: settings.devTools,
+    menuKey: MENU_KEY,
+    isFollowed: kind === "page",
     reopenedEvent: REOPENED_EVENT,
   });
   const scripts = kind === "page" ? bridgeScriptsOf(settings, services) : [];
@@ -89,6 +95,7 @@ export function prepareTarget(
       : `${callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT, runsForeignScripts })};`;
   const keyHold = callText(startKeyHold, {
     attribute: KEY_HOLD_ATTRIBUTE,
+    keptAttribute: KEPT_KEYS_ATTRIBUTE,
     isWindow: kind === "window",
   });
   scripts.push({ source: `${focusGuard}\n${keyHold};\n${guard}`, isBridge: true });

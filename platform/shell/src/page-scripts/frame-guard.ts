@@ -6,6 +6,10 @@ interface FrameGuardOptions {
   keyChord: typeof keyChord;
   isMac: boolean;
   devTools: boolean;
+  /** The key that moves the keyboard to the menu. */
+  menuKey: string;
+  /** Whether the app tells the frame where the keys go that follow one of the menu's. */
+  isFollowed: boolean;
   /** The event on `navigation` that says that `document.open` has erased all listeners. */
   reopenedEvent: string;
 }
@@ -44,7 +48,7 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     if (!event.isTrusted || event.isComposing) return;
     const chord = options.keyChord(event);
     const isForApp = accelerators.has(chord) && !EDITING.test(chord);
-    if (!isForApp && globalThis.kyrHoldKey?.(event)) {
+    if (globalThis.kyrHoldKey?.(event, isForApp)) {
       event.preventDefault();
       event.stopImmediatePropagation();
       return;
@@ -53,8 +57,10 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     event.preventDefault();
     event.stopImmediatePropagation();
     const isUnhandled = event.composedPath()[0]!.dispatchEvent(new KeyboardEvent("keydown", event));
+    if (!isUnhandled || !accelerators.has(chord)) return;
     // In an embedded frame the binding arrives a moment after the document.
-    if (isUnhandled && accelerators.has(chord)) globalThis.kyrPost?.(`!${chord}`);
+    globalThis.kyrPost?.(`!${chord}`);
+    if (options.isFollowed && chord !== options.menuKey) kyrHoldAllKeys();
   }
 
   /** The browser would open a file that is dropped where the page doesn't take it. */

@@ -13,55 +13,68 @@ export interface HeldKey {
   readonly time: number;
 }
 
+/** What a frame has held. */
+export interface HeldKeys {
+  readonly keys: readonly HeldKey[];
+  /** Whether keys that are pressed once more would come to something in the frame that takes them. */
+  readonly hasKeyboard: boolean;
+}
+
+/** What was pressed for a choice. */
+export interface KeptKeys {
+  readonly keys: readonly HeldKey[];
+  /** Whether the person has turned to nothing else in the page since. */
+  readonly isAwaited: boolean;
+}
+
 declare global {
-  /** Keeps a pressed key, if the frame holds keys. Returns whether it has done so. */
-  var kyrHoldKey: (event: KeyboardEvent) => boolean;
-  /** Whether the person waits for this choice, or for any, and has turned to nothing else in the page. */
-  var kyrIsAwaited: (chosenAt?: number) => boolean;
-  /** Hands out what the element has kept since this choice, and ends that. Null if it isn't awaited any more. */
-  var kyrTakeKeys: (chosenAt: number) => Promise<HeldKey[] | null>;
-  /** Holds every key in this frame until `kyrEndHold`, or until `kyrNextKeys` finds none. */
+  /**
+   * Keeps a pressed key, if the frame holds keys. Returns whether it has done so. A key of the app's menu waits only
+   * for those that were pressed before it.
+   */
+  var kyrHoldKey: (event: KeyboardEvent, isForApp: boolean) => boolean;
+  /** The time of the choice that the person waits for. Null if there is none, or they have turned to something else. */
+  var kyrAwaitedChoice: () => number | null;
+  /** Hands out what was pressed for a choice, and ends the waiting for it. */
+  var kyrTakeKept: (chosenAt: number) => Promise<KeptKeys>;
+  /** Holds every key in this frame, until the last was taken from it. */
   var kyrHoldAllKeys: () => void;
-  /** Ends that, and hands out what was held. */
-  var kyrEndHold: () => Promise<HeldKey[]>;
-  /** Waits for the keyboard, which a dialog or another window may have, until the hold ends. */
-  var kyrAwaitKeyboard: () => Promise<void>;
+  /** Hands out what was held. Without any, the frame holds no more, unless others are to come before later keys. */
+  var kyrTakeHeld: (othersCome: boolean) => HeldKeys;
+  /** Ends the holding in a frame that the keyboard has left, and hands out what was held. */
+  var kyrEndHold: () => Promise<readonly HeldKey[]>;
+  /** Waits for the keyboard, which a dialog or another window may have, until the hold ends. Returns whether it came. */
+  var kyrAwaitKeyboard: () => Promise<boolean>;
   /** Waits until the person has turned to something else than this choice. */
   var kyrAwaitLeaving: (chosenAt: number) => Promise<void>;
-  /**
-   * Returns all keys that are to be pressed in this frame, these first, and lets those pass. With none the hold is
-   * over. Keys go where the keyboard is: if the person has taken it elsewhere since, there are none.
-   */
-  var kyrNextKeys: (earlier: readonly HeldKey[]) => Promise<HeldKey[]>;
 }
 
 /**
- * Keeps the keys that somebody presses before the page that they are meant for can take them. They are
- * pressed there again, in their order, ahead of those that are pressed meanwhile.
+ * Keeps the keys that somebody presses before the place that they are meant for can take them. The main process
+ * presses them there once more.
  *
  * Injected as source text: it must not refer to anything outside itself.
  */
 export function startKeyHold({
   attribute,
+  keptAttribute,
   isWindow,
 }: {
   attribute: string;
+  /** Gets the first attribute's value once something was pressed for that choice. */
+  keptAttribute: string;
   /** The window's own document gets keys only while the keyboard moves from one page to another. */
   isWindow: boolean;
 }): void {
-  /** Keys that are pressed once more can go elsewhere. The frame must not stay deaf for that. */
-  const LONGEST_PASSING_MS = 3000;
   /** A page that can't be seen draws no frames. */
   const LONGEST_FRAMES_MS = 300;
+  const MOST_KEYS = 1000;
   const MODIFIERS =
     /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|NumLock|Fn|Dead|Process|Unidentified)$/;
-  /** What was pressed on the element with the attribute, and the attribute's value then. */
-  let kept: { token: string | null; keys: HeldKey[] } = { token: null, keys: [] };
-  let heldInFrame: HeldKey[] = [];
-  let passing: string[] = [];
+  /** What was pressed on the element with the attribute, by the attribute's value. */
+  const kept = new Map<string, HeldKey[]>();
+  let held: HeldKey[] = [];
   let holdsAll = false;
-
-  const nameOf = ({ code, key }: Pick<HeldKey, "code" | "key">) => `${code} ${key}`;
 
   const soon = (delay = 2) => new Promise((resolve) => setTimeout(resolve, delay));
 
@@ -81,92 +94,90 @@ export function startKeyHold({
   }
 
   function recordOf(event: KeyboardEvent): HeldKey {
-    const { key, code, keyCode, location, repeat: isRepeated } = event;
-    const held = [event.altKey, event.ctrlKey, event.metaKey, event.shiftKey];
-    const modifiers = held.reduce((sum, isHeld, bit) => sum + (isHeld ? 2 ** bit : 0), 0);
-    const time = performance.timeOrigin + event.timeStamp;
+    const { key, code, keyCode, location, repeat: isRepeated, timeStamp } = event;
+    const isPressed = [event.altKey, event.ctrlKey, event.metaKey, event.shiftKey];
+    const modifiers = isPressed.reduce((sum, isHeld, bit) => sum + (isHeld ? 2 ** bit : 0), 0);
+    // A key that comes back was pressed before all others.
+    const time = timeStamp && performance.timeOrigin + timeStamp;
     return { key, code, keyCode, location, isRepeated, modifiers, time };
   }
 
   /**
-   * The keys of the element with the attribute, if it has the focus. It lacks that for a moment, and the body gets
-   * the keys, when the page that had the keyboard before is hidden.
+   * The choice for which a key is: that of the element with the attribute, if it has the focus. It lacks that for a
+   * moment, and the body gets the keys, when the page that had the keyboard before is hidden.
    */
-  function keysOfElement({ target }: Event): HeldKey[] | undefined {
+  function choiceOf(target: EventTarget | null): string | null {
     const element = target === document.body ? document.querySelector(`[${attribute}]`) : target;
-    const token = element instanceof Element ? element.getAttribute(attribute) : null;
-    if (token === null) return undefined;
-    if (kept.token !== token) kept = { token, keys: [] };
-    return kept.keys;
+    return element instanceof Element ? element.getAttribute(attribute) : null;
   }
 
-  globalThis.kyrHoldKey = (event) => {
+  const canTakeKeys = () =>
+    !isWindow && document.hasFocus() && choiceOf(document.activeElement) === null;
+
+  globalThis.kyrHoldKey = (event, isForApp) => {
     if (MODIFIERS.test(event.key)) return false;
     // The window's dialogs and menus have keys of their own.
     const isOnItsWay = event.target instanceof Element && event.target.matches("body, iframe");
     if (isWindow && !isOnItsWay) return false;
-    if (passing[0] === nameOf(event)) {
-      passing.shift();
-      // What comes now is in its order.
-      if (passing.length === 0 && heldInFrame.length === 0) holdsAll = false;
-      return false;
-    }
-    const keys = keysOfElement(event);
-    if (keys) {
-      // The page can let somebody leave who has typed nothing yet.
-      if (event.key === "Escape" && keys.length === 0) return false;
-      keys.push(recordOf(event));
+    // Only keys that are pressed once more have the time 0. One that comes too late goes back.
+    if (event.timeStamp === 0) {
+      if (canTakeKeys()) return false;
+      held.push(recordOf(event));
       return true;
     }
+    const choice = choiceOf(event.target);
+    if (choice !== null) {
+      const keys = kept.get(choice) ?? [];
+      // The page can let somebody leave who has typed nothing yet.
+      if ((isForApp || event.key === "Escape") && keys.length === 0) return false;
+      kept.set(choice, [...keys.slice(1 - MOST_KEYS), recordOf(event)]);
+      document.querySelector(`[${attribute}]`)?.setAttribute(keptAttribute, choice);
+      return true;
+    }
+    if (isForApp && held.length === 0) return false;
     if (!holdsAll && isWindow && !/^(Tab|Escape)$/.test(event.key)) {
       holdsAll = true;
       kyrPost(JSON.stringify({ kind: "stray-key" } satisfies WindowMessage));
     }
-    if (holdsAll) heldInFrame = [...heldInFrame.slice(-999), recordOf(event)];
+    if (holdsAll) held = [...held.slice(1 - MOST_KEYS), recordOf(event)];
     return holdsAll;
   };
   // A dialog takes the focus from the element only for a while.
-  const holderSince = (chosenAt?: number) =>
-    document.querySelector(chosenAt ? `[${attribute}="${chosenAt}"]` : `[${attribute}]`);
-  globalThis.kyrIsAwaited = (chosenAt) => holderSince(chosenAt) !== null;
-  globalThis.kyrTakeKeys = async (chosenAt) => {
-    await lastKeys();
-    const holder = holderSince(chosenAt);
-    if (!holder) return null;
-    holder.removeAttribute(attribute);
-    const { token, keys } = kept;
-    kept = { token: null, keys: [] };
-    return token === String(chosenAt) ? keys : [];
+  const holderOf = (chosenAt: number) => document.querySelector(`[${attribute}="${chosenAt}"]`);
+  globalThis.kyrAwaitedChoice = () => {
+    const choice = document.querySelector(`[${attribute}]`)?.getAttribute(attribute);
+    return choice === undefined ? null : Number(choice);
   };
-  // This drops no keys: an earlier hand-over may still be pressing some here.
+  globalThis.kyrTakeKept = async (chosenAt) => {
+    await lastKeys();
+    const holder = holderOf(chosenAt);
+    holder?.removeAttribute(attribute);
+    const keys = kept.get(String(chosenAt)) ?? [];
+    for (const choice of kept.keys()) if (Number(choice) <= chosenAt) kept.delete(choice);
+    return { keys, isAwaited: holder !== null };
+  };
   globalThis.kyrHoldAllKeys = () => {
     holdsAll = true;
+  };
+  globalThis.kyrTakeHeld = (othersCome) => {
+    const keys = held.splice(0);
+    holdsAll = othersCome || keys.length > 0;
+    return { keys, hasKeyboard: canTakeKeys() };
   };
   globalThis.kyrEndHold = async () => {
     await lastKeys();
     holdsAll = false;
-    return heldInFrame.splice(0);
+    return held.splice(0);
   };
   globalThis.kyrAwaitKeyboard = async () => {
     while (!document.hasFocus() && holdsAll) await soon(10);
+    return document.hasFocus();
   };
   globalThis.kyrAwaitLeaving = async (chosenAt) => {
-    while (holderSince(chosenAt)) await soon(50);
-  };
-  globalThis.kyrNextKeys = async (earlier) => {
-    const end = performance.now() + LONGEST_PASSING_MS;
-    heldInFrame.unshift(...earlier);
-    const isIdle = () => passing.length > 0 && heldInFrame.length === 0;
-    while (isIdle() && document.hasFocus() && performance.now() < end) await soon();
-    const held = heldInFrame.splice(0);
-    const keys = document.hasFocus() ? held : [];
-    // A busy document takes them late, but whoever turns to another can no longer lose them.
-    passing = keys.length > 0 ? [...passing, ...keys.map(nameOf)] : [];
-    holdsAll = keys.length > 0;
-    return keys;
+    while (holderOf(chosenAt)) await soon(50);
   };
 
-  // Whoever turns to something else in the page has given up what the keys were for.
+  // Whoever turns to something else in the page has given up waiting.
   addEventListener(
     "focusin",
     ({ target }) => {

@@ -143,6 +143,7 @@ function handleOf(
     sampleAttention: () =>
       Promise.try(() => sampleInkwrightAttention(editor, editor.getEditorMode())).catch(() => null),
     focus: () => editor.focus(),
+    write: (text) => editor.write(text),
     showCitation: citations.show,
     destroy: () => installed.dispose(),
   };

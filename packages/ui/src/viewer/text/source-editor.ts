@@ -59,6 +59,8 @@ export interface SourceEditorHandle {
   /** Puts the caret at the start of a line, or of the last one there is, and centres it. */
   moveCaret(line: number): void;
   focus(): void;
+  /** Writes at the caret, as if the person typed it. */
+  write(text: string): void;
   /** Opens the bar that finds words. */
   find(): void;
   /** The person's edits since the mount. */
@@ -191,6 +193,10 @@ export function mountSourceEditor(
       });
     },
     focus: () => view.focus(),
+    write(text) {
+      if (view.state.readOnly) return;
+      view.dispatch(view.state.replaceSelection(text), { userEvent: "input.type" });
+    },
     find: () => openFindBar(view),
     changeCount: () => edits,
     showLines({ start, end }) {

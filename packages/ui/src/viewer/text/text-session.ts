@@ -177,6 +177,9 @@ function createHandle(
     caretLine: () => editor.cursor().line,
     moveCaret: editor.moveCaret,
     focus: () => (options.isRendered() ? options.focusRendered() : editor.focus()),
+    write(text) {
+      if (!options.isRendered()) editor.write(text);
+    },
     find() {
       // What is hidden can't take the keyboard.
       flushSync(options.showSource);
