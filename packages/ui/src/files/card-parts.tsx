@@ -100,7 +100,8 @@ export function CardControl({ card, name, menu, children }: CardControlProps) {
       type="button"
       aria-label={`Open ${name}`}
       className={className}
-      onClick={onOpen}
+      // The second click of a double click would open what the first one has brought up here.
+      onClick={({ detail }) => detail < 2 && onOpen()}
       onContextMenu={onContextMenu}
     >
       {children}

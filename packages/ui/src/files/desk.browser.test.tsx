@@ -108,6 +108,16 @@ test("a double click and Enter open without selecting; Space selects", async () 
   expect(onOpenFile.mock.calls).toEqual(Array(3).fill([deskFile("b.pdf")]));
 });
 
+test("a double click on a folder opens no file that comes up in its place", async () => {
+  const desk = await showDesk({ onToggleSelect: undefined });
+  desk.onDirectoryChange.mockImplementation(() => desk.change(listingOf("old.pdf", "b.pdf")));
+  await button("Open folder old").dblClick();
+  await expect.element(button("Open old.pdf")).toBeVisible();
+  expect(desk.onOpenFile).not.toHaveBeenCalled();
+  await button("Open old.pdf").click();
+  expect(desk.onOpenFile.mock.calls).toEqual([[deskFile("old.pdf")]]);
+});
+
 test("a card that can't open keeps its first click, and Enter selects", async () => {
   await showDesk({ onOpenFile: undefined });
   await card("a.pdf").dblClick();
