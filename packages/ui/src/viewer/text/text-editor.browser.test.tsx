@@ -86,6 +86,23 @@ test("keys that come faster than the window is drawn are all reported as edits",
   await expect.element(status()).toMatchTextContent("Ln 101, Col 10 words");
 });
 
+test("the cells of a table keep their order on screen behind an Arabic name", async () => {
+  await open("a.md", "| Name | Written | Oral |\n|---|---|---|\n| يوسف | 11 | 13 |\n");
+  const leftOf = (words: string) => {
+    const editor = page.getByRole("textbox").element();
+    const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+    while (!texts.nextNode()?.textContent?.includes(words));
+    const range = document.createRange();
+    const start = texts.currentNode.textContent!.indexOf(words);
+    range.setStart(texts.currentNode, start);
+    range.setEnd(texts.currentNode, start + words.length);
+    return range.getBoundingClientRect().left;
+  };
+  await expect
+    .poll(() => ["يوسف", "11", "13"].toSorted((one, other) => leftOf(one) - leftOf(other)))
+    .toEqual(["يوسف", "11", "13"]);
+});
+
 test("the caret can be seen", async () => {
   await open("a.txt", "one");
   const { caretColor, color } = getComputedStyle(page.getByText("one").element());
