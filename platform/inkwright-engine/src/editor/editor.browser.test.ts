@@ -3,7 +3,7 @@ import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, type Locator, page } from "vitest/browser";
 import { storeOf } from "../document/document.ts";
-import { deleteComment } from "../edits/comments.ts";
+import { deleteComment, resolveThread } from "../edits/comments.ts";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
 import {
   changesOf,
@@ -832,6 +832,45 @@ test("keys that are meant for a card never reach the text", async () => {
   expect(await textsOf(document)).toEqual(["in thirtysixty days", "extra words", "price"]);
   await press("{Control+z}");
   await expect.poll(() => root.querySelector(".card textarea")).not.toBeNull();
+});
+
+test("a half-written reply outlives its comment, which another has resolved and deleted", async () => {
+  const body = [paragraph([commented("price", 1)]), paragraph("end")];
+  const comments = comment("Too high?", ann(1));
+  const { editor, root } = await mountEditor(docxOf(body, { comments }), "edit", 600);
+  const field = page.getByRole("textbox", { name: "Reply" });
+  const pin = button("Show Comment by Ann: Too high?");
+  await click(pin);
+  await click(field);
+  await press("Yes");
+  const resolved = await openFixture(body, { comments });
+  const store = storeOf(resolved);
+  store.commit(resolveThread(store.state, "1", true));
+  editor.setCurrentDocument(resolved, { keepsPlace: true });
+  await click(page.getByText("end"));
+  await click(pin);
+  await expect.element(field).toHaveValue("Yes");
+  const without = await openFixture([paragraph("price"), paragraph("end")]);
+  editor.setCurrentDocument(without, { keepsPlace: true });
+  await click(button("Reply"));
+  await expect
+    .poll(() => page.getByRole("alert").query()?.textContent)
+    .toContain("no longer in the document");
+  await click(page.getByText("end"));
+  await expect.poll(() => field.query()).toBeNull();
+  await click(pin);
+  await expect.element(field).toHaveValue("Yes");
+  await click(button("Delete"));
+  await expect.poll(() => root.querySelector(".card")).toBeNull();
+});
+
+test("a reply that is typed when its comment is resolved is sent", async () => {
+  const { document } = await mountEditor(REVIEWED);
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("Yes");
+  await click(button("Resolve"));
+  const threads = () => read(document, (draft) => draft.commentThreads().all());
+  await expect.poll(threads).toMatchObject([{ resolved: true, replies: [{ text: "Yes" }] }]);
 });
 
 test("what is answered stays in view when the reply is sent", async () => {

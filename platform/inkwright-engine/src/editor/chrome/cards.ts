@@ -171,11 +171,26 @@ function beginningOf(words: string, length = NAME_LENGTH): string {
 
 function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
   const { session } = context;
+  const input = create("textarea", {
+    "aria-label": "Reply",
+    placeholder: "Reply…",
+    dir: "auto",
+    rows: "1",
+    required: true,
+  });
+  const sendReply = () => {
+    const text = input.value.trim();
+    if (text) session.change((state, editing) => replyTo(session, thread)(state, editing, text));
+    input.value = "";
+  };
   const resolve = button(
     thread.resolved ? "undo" : "accept",
     thread.resolved ? "Reopen" : "Resolve",
     context,
-    () => toggleResolved(session, thread),
+    () => {
+      sendReply();
+      toggleResolved(session, thread);
+    },
   );
   const entry = (comment: Comment) =>
     create(
@@ -192,25 +207,15 @@ function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
         "footer",
         {},
         button("edit", "Edit", context, () => askForEdit(context, comment)),
-        button("delete", "Delete", context, () => removeComment(session, comment)),
+        button("delete", "Delete", context, () => {
+          if (comment === thread.comment) input.value = "";
+          removeComment(session, comment);
+        }),
       ),
     );
   const entries = [thread.comment, ...thread.replies].map(entry);
   if (thread.resolved) return entries;
-  const input = create("textarea", {
-    "aria-label": "Reply",
-    placeholder: "Reply…",
-    dir: "auto",
-    rows: "1",
-    required: true,
-  });
   const form = create("form", {}, input, create("button", { class: "labelled primary" }, "Reply"));
-  onSubmit(form, () => {
-    const text = input.value.trim();
-    context.attempt(() => {
-      if (text) session.change((state, editing) => replyTo(session, thread)(state, editing, text));
-      input.value = "";
-    });
-  });
+  onSubmit(form, () => context.attempt(sendReply));
   return [...entries, form];
 }

@@ -67,13 +67,14 @@ export class Margin {
     const near = this.#annotationsNear(screen);
     const active = this.#active(isNarrow);
     const ids = new Set(near.map(({ annotation }) => annotation.id));
-    const exists = (id: string) =>
-      annotationsOf(this.#context.session.snapshot.state).some((each) => each.id === id);
-    for (const [id, { dom }] of this.#cards) {
-      // An unsent reply survives scrolling away.
-      const hasReply = Boolean(dom.querySelector("textarea")?.value);
-      if (ids.has(id) || isWriting(dom) || (hasReply && exists(id))) continue;
+    for (const [id, { dom, annotation }] of this.#cards) {
+      if (ids.has(id)) continue;
       const hadFocus = dom.matches(":focus-within");
+      // An unsent reply survives scrolling away, and its thread.
+      if (hasReply(dom)) {
+        dom.classList.toggle("active", hadFocus || this.#chosenId() === annotation.id);
+        continue;
+      }
       dom.remove();
       this.#cards.delete(id);
       if (hadFocus) this.#holdFocus();
@@ -113,15 +114,21 @@ export class Margin {
   #choose(annotation: Annotation): void {
     const { session } = this.#context;
     const { key, offset } = annotation.point;
-    if (this.#surface.shows(key)) session.select(caretAt(key, offset));
+    const isLeft = annotationsOf(session.snapshot.state).some(({ id }) => id === annotation.id);
+    if (isLeft && this.#surface.shows(key)) session.select(caretAt(key, offset));
     this.#chosen = { id: annotation.id, selection: selectionKey(session.snapshot) };
     this.#surface.refresh();
+  }
+
+  #chosenId(): string | undefined {
+    const isUnmoved = this.#chosen?.selection === selectionKey(this.#context.session.snapshot);
+    return isUnmoved ? this.#chosen?.id : undefined;
   }
 
   /** An open card covers text in a narrow editor, so there a tracked change opens only when it is pressed. */
   #active(isNarrow = false): Annotation | undefined {
     const { snapshot } = this.#context.session;
-    const id = this.#chosen?.selection === selectionKey(snapshot) ? this.#chosen.id : undefined;
+    const id = this.#chosenId();
     const chosen = id && annotationsOf(snapshot.state).find((annotation) => annotation.id === id);
     return (
       chosen ||
@@ -155,7 +162,7 @@ export class Margin {
     const signature = cardSignature(annotation, this.#context);
     if (old?.signature === signature) return Object.assign(old, { annotation }).dom;
     const dom = drawCard(annotation, this.#context);
-    if (old && isWriting(old.dom) && !dom.querySelector("textarea")) return old.dom;
+    if (old && hasReply(old.dom) && !dom.querySelector("textarea")) return old.dom;
     this.#cards.set(annotation.id, { dom, signature, annotation });
     if (!old) return dom;
     const focused = old.dom.querySelector<HTMLElement>(":focus");
@@ -190,7 +197,7 @@ export class Margin {
     const cards = [...this.#cards];
     this.#cards.clear();
     for (const [id, card] of cards) {
-      const isUsed = card.dom.matches(":focus-within") || card.dom.querySelector("textarea")?.value;
+      const isUsed = card.dom.matches(":focus-within") || hasReply(card.dom);
       const found = isUsed && annotationNow(this.#state, state, card.annotation);
       this.#cards.set(found ? found.id : `former ${id}`, card);
     }
@@ -220,9 +227,9 @@ export class Margin {
   }
 }
 
-/** Whether a reply is being written, which must not end with its thread. */
-function isWriting(card: HTMLElement): boolean {
-  return Boolean(card.querySelector<HTMLTextAreaElement>("textarea:focus")?.value);
+/** Whether a reply has been typed in a card, and not sent yet. */
+function hasReply(card: HTMLElement): boolean {
+  return Boolean(card.querySelector("textarea")?.value);
 }
 
 /** The control of a card that does the same as a control of the card's earlier form. */
