@@ -864,6 +864,23 @@ test("a half-written reply outlives its comment, which another has resolved and 
   await expect.poll(() => root.querySelector(".card")).toBeNull();
 });
 
+test("a reply can be written to its end when others have deleted the text that it is about", async () => {
+  const comments = comment("Too high?", ann(1));
+  const rest = [paragraph("one"), paragraph("two")];
+  const body = [paragraph([commented("price", 1)]), ...rest, paragraph("three")];
+  const { editor } = await mountEditor(docxOf(body, { comments }), "edit", 600);
+  await click(button("Show Comment by Ann: Too high?"));
+  await click(page.getByRole("textbox", { name: "Reply" }));
+  await press("Yes, ");
+  const newer = await openFixture([...rest, paragraph([commented("three", 1)])], { comments });
+  editor.setCurrentDocument(newer, { keepsPlace: true });
+  // The cards are laid out with the next frame.
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  await press("it is{Enter}");
+  const threads = () => read(newer, (draft) => draft.commentThreads().all());
+  await expect.poll(threads).toMatchObject([{ replies: [{ text: "Yes, it is" }] }]);
+});
+
 test("a reply that is typed when its comment is resolved is sent", async () => {
   const { document } = await mountEditor(REVIEWED);
   await click(page.getByRole("textbox", { name: "Reply" }));

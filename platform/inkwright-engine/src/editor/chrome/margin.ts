@@ -72,7 +72,7 @@ export class Margin {
       const hadFocus = dom.matches(":focus-within");
       // An unsent reply survives scrolling away, and its thread.
       if (hasReply(dom)) {
-        dom.classList.toggle("active", hadFocus || this.#chosenId() === annotation.id);
+        dom.classList.toggle("active", annotation.id === active?.id);
         continue;
       }
       dom.remove();
@@ -120,17 +120,20 @@ export class Margin {
     this.#surface.refresh();
   }
 
-  #chosenId(): string | undefined {
-    const isUnmoved = this.#chosen?.selection === selectionKey(this.#context.session.snapshot);
-    return isUnmoved ? this.#chosen?.id : undefined;
-  }
-
   /** An open card covers text in a narrow editor, so there a tracked change opens only when it is pressed. */
   #active(isNarrow = false): Annotation | undefined {
     const { snapshot } = this.#context.session;
-    const id = this.#chosenId();
+    const id = this.#chosen?.selection === selectionKey(snapshot) ? this.#chosen.id : undefined;
+    // The card of an unsent reply stays open while it has the focus, wherever others move the caret.
+    const answered = this.#cards
+      .values()
+      .find(
+        ({ dom, annotation }) =>
+          hasReply(dom) && (annotation.id === id || dom.matches(":focus-within")),
+      );
     const chosen = id && annotationsOf(snapshot.state).find((annotation) => annotation.id === id);
     return (
+      answered?.annotation ||
       chosen ||
       annotationsAt(snapshot).find(({ thread }) => (thread ? !thread.resolved : !isNarrow))
     );
@@ -199,20 +202,19 @@ export class Margin {
     for (const [id, card] of cards) {
       const isUsed = card.dom.matches(":focus-within") || hasReply(card.dom);
       const found = isUsed && annotationNow(this.#state, state, card.annotation);
-      this.#cards.set(found ? found.id : `former ${id}`, card);
+      card.annotation = found || { ...card.annotation, id: `former ${id}` };
+      this.#cards.set(card.annotation.id, card);
     }
   }
 
   #markings(): Marking[] {
     const active = this.#active();
     return annotationsOf(this.#context.session.snapshot.state)
-      .filter(
-        (annotation) => annotation === active || (annotation.thread && !annotation.thread.resolved),
-      )
+      .filter(({ id, thread }) => id === active?.id || (thread && !thread.resolved))
       .flatMap((annotation) => {
         const attributes = annotation.thread
           ? ({
-              class: `commented${annotation === active ? " active" : ""}`,
+              class: `commented${annotation.id === active?.id ? " active" : ""}`,
               role: "mark",
               "aria-details": cardId(annotation),
             } as const)
