@@ -527,6 +527,31 @@ test("by keys, changes are decided on one after the other", async () => {
   expect(await textsOf(document)).toEqual(["x- a", "- b"]);
 });
 
+test("in a long document, Tab leads to a change far below, and at the end the last one has its card", async () => {
+  const filling = Array.from({ length: 200 }, (_, index) => paragraph(`Clause ${index}`));
+  const change = (text: string, id: number) => paragraph(["- ", inserted(text, ann(id))]);
+  const { root } = await mountEditor(
+    docxOf([change("a", 1), ...filling, change("b", 2), ...filling, change("c", 3), ...filling]),
+  );
+  const focused = () => root.activeElement?.closest("article");
+  const accept = (text: string) =>
+    page
+      .getByRole("article", { name: `Change by Ann: Inserted ${text}` })
+      .getByRole("button", { name: "Accept" });
+  await expect.element(accept("b")).toBeInTheDocument();
+  accept("a").element().focus();
+  await press("{Tab}{Tab}");
+  await expect.poll(() => focused()?.ariaLabel).toBe("Change by Ann: Inserted b");
+  const desk = root.querySelector(".desk")!;
+  await expect.poll(() => desk.scrollTop).toBeGreaterThan(1000);
+  await expect.element(accept("c")).toBeInTheDocument();
+  desk.scrollTop = desk.scrollHeight;
+  (root.activeElement as HTMLElement).blur();
+  await expect
+    .poll(() => [...root.querySelectorAll("article")].map((card) => card.ariaLabel))
+    .toEqual(["Change by Ann: Inserted c"]);
+});
+
 test.each([
   [/^Change by Ann:/, "Accept"],
   [/^Comment by Ann:/, "Resolve"],

@@ -28,7 +28,7 @@ const PIN_STEP = 26;
 
 /**
  * The cards of comments and tracked changes, beside the text that they concern. Only those near the
- * screen exist. In a narrow editor each is a pin, and only the active one is open.
+ * screen exist, and the next one. In a narrow editor each is a pin, and only the active one is open.
  */
 export class Margin {
   readonly dom = create("aside", {
@@ -142,6 +142,8 @@ export class Margin {
   #annotationsNear(screen: DOMRect): { annotation: Annotation; top: number }[] {
     const { doc } = this.#surface.view.state;
     const all = annotationsOf(this.#context.session.snapshot.state)
+      // What concerns later blocks has no place until they are drawn.
+      .filter(({ point }) => this.#surface.isComplete || this.#surface.shows(point.key))
       .map((annotation) => ({ annotation, position: positionOf(doc, annotation.point) ?? 0 }))
       .sort((a, b) => a.position - b.position);
     const topOf = (index: number) => this.#surface.rectAt(all[index]!.annotation.point).top;
@@ -152,9 +154,15 @@ export class Margin {
       else end = middle;
     }
     const near = [];
-    for (let index = first; index < all.length && near.length < MAX_CARDS; index++) {
-      const top = topOf(index);
-      if (top > screen.bottom + OVERSCAN) break;
+    let top = -Infinity;
+    // The keyboard leads from card to card, and a screen reader knows only what exists. So the next one
+    // further down is among them, or else the last one of all.
+    for (
+      let index = Math.max(0, Math.min(first, all.length - 1));
+      index < all.length && near.length < MAX_CARDS && top <= screen.bottom + OVERSCAN;
+      index++
+    ) {
+      top = topOf(index);
       near.push({ annotation: all[index]!.annotation, top });
     }
     return near;

@@ -15,6 +15,7 @@ import {
   plainTextOf,
 } from "../../model/pieces.ts";
 import { markPropertiesOf, propertyValue } from "../../model/properties.ts";
+import type { NoteKind } from "../../model/stories.ts";
 import { headingLevelOf, styleIdOf } from "../../model/styles.ts";
 import { relationshipById } from "../../package/relationships.ts";
 import { markupOf } from "../../xml/serialize.ts";
@@ -78,6 +79,11 @@ export function paragraphNode(
   );
 }
 
+/** What screen readers call a footnote or an endnote, and each reference to it. */
+export function noteName(kind: NoteKind, number: string): string {
+  return `${kind === "footnote" ? "Footnote" : "Endnote"} ${number}`.trim();
+}
+
 /** A label as it is drawn. */
 export function shownLabel(label: string | undefined): string | undefined {
   return label && withSymbols(label, "•");
@@ -104,8 +110,13 @@ function inlineNode(piece: Piece, context: StoryContext, noteNumbers: string[]):
         dom: { class: "page-break", role: "separator", "aria-label": "Page break" },
       });
     case "footnote":
-    case "endnote":
-      return object({ dom: { class: "note-reference" }, text: noteNumbers.shift() });
+    case "endnote": {
+      const text = noteNumbers.shift() ?? "";
+      const name = noteName(piece.type, text);
+      // Without a name, a screen reader would tell "£50" and its note 1 as "£501".
+      const dom = { class: "note-reference", role: "doc-noteref", "aria-label": name };
+      return object({ dom, text });
+    }
     case "image":
     case "shape":
       return object(drawingOf(piece, context));

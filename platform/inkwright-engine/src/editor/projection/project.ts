@@ -15,7 +15,13 @@ import { cached, child, childrenNamed, mapChildren, type XmlElement } from "../.
 import { type AuthorColors, createAuthorColors } from "./author-colors.ts";
 import { css, length } from "./css.ts";
 import { relabelled } from "./labels.ts";
-import { paragraphNode, type StoryContext, type Surroundings, shownLabel } from "./paragraphs.ts";
+import {
+  noteName,
+  paragraphNode,
+  type StoryContext,
+  type Surroundings,
+  shownLabel,
+} from "./paragraphs.ts";
 import { schema } from "./schema.ts";
 import { type RowMemo, tableNode } from "./tables.ts";
 import { TWIPS_PER_PIXEL } from "./tabs.ts";
@@ -157,7 +163,8 @@ function noteNodes({ state, notes }: Pass, passIn: (part: string) => Pass): Node
     const pass = passIn(relatedPart(state, `${kind}s`) ?? "");
     return notes.counted(kind).map(({ note, number }) => {
       const blocks = blockNodes(blocksOf(note), pass, NO_STYLES, number);
-      return schema.node("note", { dom: { class: kind } }, blocks);
+      const dom = { class: kind, role: "note", "aria-label": noteName(kind, number) };
+      return schema.node("note", { dom }, blocks);
     });
   });
 }

@@ -1,6 +1,6 @@
 import { unzipSync } from "fflate";
 import { expect, test } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { drawFirstPage } from "../../page.ts";
 import { markupOf } from "../../testing/documents.ts";
 import {
@@ -120,16 +120,18 @@ test("each section is a sheet with its header, notes follow the text, and tabs r
     '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="6000"/></w:tabs>',
   );
   const { root, paragraphs } = await mountEditor(
-    docxOf([paragraph(["a", noteReference(7)], narrow), tabbed], {
+    docxOf([paragraph(["£50", noteReference(7)], narrow), tabbed], {
       header: paragraph("Top"),
       footnotes: note(7, "Noted"),
     }),
   );
   const sheets = [...root.querySelectorAll<HTMLElement>(".sheet")];
   expect(sheets.map(({ offsetWidth, textContent }) => [offsetWidth, textContent])).toEqual([
-    [400, "Topa1"],
+    [400, "Top£501"],
     [816, "TopTerms12Noted"],
   ]);
+  expect(root.querySelector("[role=doc-noteref]")?.ariaLabel).toBe("Footnote 1");
+  await expect.element(page.getByRole("note", { name: "Footnote 1" })).toHaveTextContent("Noted");
   const line = paragraphs()[1]!;
   await expect
     .poll(

@@ -76,9 +76,14 @@ export class Surface {
     this.#markers.push(marker);
   }
 
+  /** Whether all blocks are drawn. */
+  get isComplete(): boolean {
+    return this.#limit === undefined;
+  }
+
   /** Draws the blocks that the first screen left out. */
   complete(): void {
-    if (this.#limit === undefined) return;
+    if (this.isComplete) return;
     this.#limit = this.#shown = undefined;
     this.refresh();
   }
