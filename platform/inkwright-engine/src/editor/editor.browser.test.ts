@@ -550,6 +550,9 @@ test("in a long document, Tab leads to a change far below, and at the end the la
   await expect
     .poll(() => [...root.querySelectorAll("article")].map((card) => card.ariaLabel))
     .toEqual(["Change by Ann: Inserted c"]);
+  await expect
+    .element(page.getByRole("complementary", { name: "Comments and changes: 3" }))
+    .toBeInTheDocument();
 });
 
 test.each([

@@ -31,11 +31,7 @@ const PIN_STEP = 26;
  * screen exist, and the next one. In a narrow editor each is a pin, and only the active one is open.
  */
 export class Margin {
-  readonly dom = create("aside", {
-    class: "margin",
-    "aria-label": "Comments and changes",
-    tabindex: "-1",
-  });
+  readonly dom = create("aside", { class: "margin", tabindex: "-1" });
   readonly #cards = new Map<string, Card>();
   readonly #context: CardContext;
   readonly #surface: Surface;
@@ -64,6 +60,8 @@ export class Margin {
     const { version, snapshot } = this.#context.session;
     if (this.#version !== version) this.#findCardsAgain();
     [this.#version, this.#state] = [version, snapshot.state];
+    // Whoever can't see the text learns here whether there are more cards further up.
+    this.dom.ariaLabel = `Comments and changes: ${annotationsOf(snapshot.state).length}`;
     const near = this.#annotationsNear(screen);
     const active = this.#active(isNarrow);
     const ids = new Set(near.map(({ annotation }) => annotation.id));
