@@ -142,6 +142,25 @@ test.each<[string, AgentDescriptor, string | undefined]>([
   expect(banner).toEqual(text && expect.stringContaining(text));
 });
 
+test("a message that follows a failed one brings no banner of that failure", async () => {
+  const taken = Promise.withResolvers<undefined>();
+  const failed = job("a", { state: "error", error: "Said." });
+  const said = message("m", "assistant", { kind: "error", message: "Said." });
+  const chat = (...messages: ChatMessage[]) => (
+    <JobChat agentId="a" agent={failed} messages={messages} fsGeneration={0} host={host} />
+  );
+  const host = hostWith();
+  const { rerender } = await renderScreen(
+    chat(said),
+    freshWindow({ sendPrompt: () => taken.promise }),
+  );
+  await page.getByRole("textbox", { name: "Message" }).fill("one");
+  await userEvent.keyboard("{Enter}");
+  await rerender(chat(said, message("n", "user", { kind: "text", text: "one" })));
+  await expect.element(page.getByTestId("chat-failure")).not.toBeInTheDocument();
+  taken.resolve(undefined);
+});
+
 test("a citation of a file that appears later can be clicked", async () => {
   const desktop = freshWindow({ fsExists: () => ({ exists: false }) });
   const messages = [message("m", "assistant", "I write [summary](summary.md) now.")];

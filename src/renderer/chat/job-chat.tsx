@@ -64,6 +64,8 @@ export function JobChat(props: JobChatProps) {
       {...chatJobProps(agent, props, actions.onAccessModeChange)}
       messages={messages}
       busy={isWorking || isSending}
+      // What failed before the message that is being sent is over.
+      failure={agent && !isSending ? unreportedFailure(agent, props.messages.at(-1)) : undefined}
       // A turn that has not begun can't be stopped.
       onStop={isWorking ? actions.onStop : undefined}
       jobId={agentId}
@@ -75,14 +77,13 @@ export function JobChat(props: JobChatProps) {
 /** What the chat window shows of the job's record. */
 function chatJobProps(
   agent: AgentDescriptor | undefined,
-  { messages, defaultModel, fallbackNotice }: JobChatProps,
+  { defaultModel, fallbackNotice }: JobChatProps,
   onAccessModeChange: ChatWindowProps["onAccessModeChange"],
 ): Partial<ChatWindowProps> {
   const isRunning = agent?.status === "running";
   const isSample = agent?.sampleAgreement === true;
   return {
     notice: agent?.notice ?? fallbackNotice,
-    failure: agent && unreportedFailure(agent, messages.at(-1)),
     model: agent?.model ?? defaultModel,
     thinkingLevel: agent?.thinkingLevel,
     linkedFiles: agent?.linkedFiles === true,

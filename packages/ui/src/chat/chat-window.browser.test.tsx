@@ -55,6 +55,12 @@ test("who listens hears that the agent works, asks and has answered, and who say
   await expect.poll(heard).toBe("Working…");
   await chat.update({ busy: false });
   await expect.poll(heard).toBe("The agent has answered.");
+  await chat.update({
+    messages: [...said, QUESTION, answer({ kind: "error", message: "No key." })],
+  });
+  await expect.poll(heard).toBe("The agent has failed.");
+  await chat.update({ messages: [...said, QUESTION, answer({ kind: "stopped" })] });
+  await expect.poll(heard).toBe("The agent was interrupted.");
   await expect
     .element(page.getByTestId("chat-scroll"))
     .toMatchTextContent(/^You: What is the notice.*Agent: Delete a\.pdf.*Thirty days/);

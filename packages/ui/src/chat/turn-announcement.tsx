@@ -6,7 +6,10 @@ interface TurnAnnouncementProps {
   readonly busy: boolean;
 }
 
-/** Tells screen readers when the agent has answered, or waits for an answer itself. Failures tell of themselves. */
+/**
+ * Tells screen readers how a turn has ended, or that the agent waits for an answer itself. They say
+ * nothing of a status that comes into the page together with its text.
+ */
 export function TurnAnnouncement({ messages, busy }: TurnAnnouncementProps) {
   const [hasWorked, setHasWorked] = useState(busy);
   if (busy && !hasWorked) setHasWorked(true);
@@ -20,5 +23,8 @@ export function TurnAnnouncement({ messages, busy }: TurnAnnouncementProps) {
 function outcomeOf(last: ChatMessage | undefined, busy: boolean): string | undefined {
   const part = last?.role === "assistant" ? last.parts.at(-1) : undefined;
   if (part?.kind === "permission" && !part.resolved) return `The agent asks: ${part.request.title}`;
-  return part?.kind === "text" && !busy ? "The agent has answered." : undefined;
+  if (busy) return undefined;
+  if (part?.kind === "error") return "The agent has failed.";
+  if (part?.kind === "stopped") return "The agent was interrupted.";
+  return part?.kind === "text" ? "The agent has answered." : undefined;
 }

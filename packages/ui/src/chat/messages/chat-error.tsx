@@ -21,7 +21,7 @@ export function ChatError({ message, onRetry, onOpenModelProviders }: ChatErrorP
   ].filter((action) => !!action);
   return (
     <div className={ERROR_BOX}>
-      <div role="status" data-testid="chat-error">
+      <div data-testid="chat-error">
         Error: <LongText text={message} />
       </div>
       {actions.length > 0 && (

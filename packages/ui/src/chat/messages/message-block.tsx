@@ -201,7 +201,6 @@ function ChatPartView({
     case "stopped":
       return (
         <div
-          role="status"
           data-testid="chat-stopped"
           className="flex items-center gap-1.5 text-muted-foreground text-xs"
         >
