@@ -162,11 +162,13 @@ test("whoever chooses a document has the keyboard in it also after a question", 
   const form = `<script type="text/plain" data-kyr-document="lease.pdf"></script><script>
     const viewer = { pageId: "another", docPath: "lease.pdf", kind: "pdf" };
     parent.postMessage({ type: "canvas:viewer-announced", ...viewer }, "*");
+    parent.postMessage({ type: "canvas:error", pageId: "another", message: "Announced." }, "*");
   </script>`;
   const files = { "notes.md": "Owls.", "form.html": form, "lease.pdf": await leasePdf(1) };
   const { person, page, agent, textOf } = await workOn(files);
   const { window } = person.app;
   await agent("show_page", { file: "form.html", title: "Form" });
+  await page.getByText("Announced.").waitFor();
   await page.getByRole("tab", { name: "notes.md" }).click();
   await window.getByRole("button", { name: "Discard" }).click();
   await window.getByRole("alertdialog").waitFor({ state: "detached" });

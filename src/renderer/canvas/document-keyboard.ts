@@ -1,4 +1,4 @@
-import { valueWithin } from "@kyr/node-kit/within-time.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import { deskFor } from "../desk/use-desk.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
@@ -84,8 +84,10 @@ export async function untilTyped(which: "on-screen" | "all" = "on-screen"): Prom
   const awaited = choices.filter(
     (choice) => hasWords(choice) && (which === "all" || choice.docPath !== undefined),
   );
-  const ended = Promise.all(awaited.map((choice) => choice.ended.promise));
-  await valueWithin(ended, LONGEST_WAIT_MS);
+  // One comes on screen after the other, so the time of each begins when the one before has ended.
+  for (const choice of awaited) {
+    if ((await valueWithin(choice.ended.promise, LONGEST_WAIT_MS)) === TIMED_OUT) end(choice);
+  }
 }
 
 function hasWords(choice: Choice): boolean {
