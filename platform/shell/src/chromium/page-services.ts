@@ -88,6 +88,7 @@ export function prepareTarget(
   });
   const scripts = kind === "page" ? bridgeScriptsOf(settings, services) : [];
   const { runsForeignScripts = false } = settings;
+  const isForeign = kind === "embedded" || runsForeignScripts;
   // A page's frame belongs to the window's document until it has loaded, and gets the focus guard only then.
   const focusGuard =
     kind === "window"
@@ -97,6 +98,7 @@ export function prepareTarget(
     attribute: KEY_HOLD_ATTRIBUTE,
     keptAttribute: KEPT_KEYS_ATTRIBUTE,
     isWindow: kind === "window",
+    isForeign,
   });
   scripts.push({ source: `${focusGuard}\n${keyHold};\n${guard}`, isBridge: true });
   if (kind !== "embedded") {
@@ -106,7 +108,7 @@ export function prepareTarget(
     });
     scripts.push({ source, isBridge: true });
   }
-  if (kind === "embedded" || runsForeignScripts) {
+  if (isForeign) {
     const source = callText(confineEmbeddedFrame, {
       reopenedEvent: REOPENED_EVENT,
       finishesCopies: kind !== "embedded",

@@ -59,7 +59,8 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     const isUnhandled = event.composedPath()[0]!.dispatchEvent(new KeyboardEvent("keydown", event));
     if (!isUnhandled || !accelerators.has(chord)) return;
     // In an embedded frame the binding arrives a moment after the document.
-    globalThis.kyrPost?.(`!${chord}`);
+    if (!globalThis.kyrPost) return;
+    kyrPost(`!${chord}`);
     if (options.isFollowed && chord !== options.menuKey) kyrHoldAllKeys();
   }
 

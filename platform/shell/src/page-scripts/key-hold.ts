@@ -59,12 +59,16 @@ export function startKeyHold({
   attribute,
   keptAttribute,
   isWindow,
+  isForeign,
 }: {
+  /** Only the app's own scripts can set it. */
   attribute: string;
   /** Gets the first attribute's value once something was pressed for that choice. */
   keptAttribute: string;
   /** The window's own document gets keys only while the keyboard moves from one page to another. */
   isWindow: boolean;
+  /** Whether scripts may run in the frame that the app did not write. */
+  isForeign: boolean;
 }): void {
   /** A page that can't be seen draws no frames. */
   const LONGEST_FRAMES_MS = 300;
@@ -107,6 +111,7 @@ export function startKeyHold({
    * moment, and the body gets the keys, when the page that had the keyboard before is hidden.
    */
   function choiceOf(target: EventTarget | null): string | null {
+    if (isForeign) return null;
     const element = target === document.body ? document.querySelector(`[${attribute}]`) : target;
     return element instanceof Element ? element.getAttribute(attribute) : null;
   }
