@@ -167,9 +167,9 @@ class ViewerService {
     if (this.#clickedAt < chosenAt) await this.#mounted?.handle.focus?.();
   }
 
-  /** Writes at the document's caret, where it has one. */
-  write(text: string): void {
-    this.#mounted?.handle.write?.(text);
+  /** Writes at the document's caret, where it has one, or at an edge of its text. */
+  write(text: string, edge?: "start" | "end"): void {
+    this.#mounted?.handle.write?.(text, edge);
   }
 
   /** Returns false when nothing is mounted. */

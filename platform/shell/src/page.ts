@@ -83,9 +83,12 @@ export interface KeyboardReceiver {
   readonly frame?: readonly number[];
   /** Focuses the element for which the keys are. Called once the page has the keyboard. */
   focusElement(): Promise<unknown>;
-  /** Writes what the person had typed before they turned to something else. */
-  write(text: string): Promise<unknown>;
+  /** Writes what the person had typed before they turned to something else: at the caret, or where they had gone. */
+  write(text: string, edge?: TextEdge): Promise<unknown>;
 }
+
+/** A place in a text that keys lead to from anywhere. */
+export type TextEdge = "start" | "end";
 
 export interface PageEvents {
   /** The page is gone. Emitted once. */

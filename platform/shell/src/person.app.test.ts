@@ -390,6 +390,8 @@ test("what was typed for a page comes there also when the person has gone elsewh
     await keyboard.type("Dear Bem");
     await keyboard.press("Backspace");
     await keyboard.type("n, ");
+    await keyboard.press("ArrowLeft");
+    await keyboard.press("ArrowRight");
     let typing: Promise<void> | undefined;
     const leave = async () => {
       await text.click();

@@ -7,6 +7,7 @@ import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { DocumentBytes, Resumed } from "@kyr/desktop-protocol/results.ts";
 import { MalformedPdfError } from "@kyr/docbundle/errors.ts";
 import { assertAnswers } from "@kyr/node-kit/folder-state.ts";
+import type { TextEdge } from "@kyr/shell/page.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import { embedJson } from "../live-documents/evaluate.ts";
 import { canvasKeyboard } from "../window/canvas-keyboard.ts";
@@ -208,8 +209,8 @@ export function createViewerMethods(
     async passKeyboard(slot, chosenAt) {
       const page = services.mainWindow()?.page;
       const focusElement = async () => page?.runScript("__kyrDocumentKeyboard.focus()");
-      const write = async (text: string) =>
-        page?.runScript(`__kyrDocumentKeyboard.write(${embedJson(text)})`);
+      const write = async (...writing: [text: string, edge?: TextEdge]) =>
+        page?.runScript(`__kyrDocumentKeyboard.write(...${embedJson(writing)})`);
       if (slot !== null) await viewerPool.slot(slot).receiveKeyboard(chosenAt);
       else await page?.receiveKeyboard({ chosenAt, focusElement, write });
     },

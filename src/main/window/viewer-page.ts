@@ -2,7 +2,7 @@ import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import type { ViewerCarryRequest, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
 import { TIMED_OUT, valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
-import type { ShellPage } from "@kyr/shell/page.ts";
+import type { ShellPage, TextEdge } from "@kyr/shell/page.ts";
 import { z } from "zod";
 import { embedJson } from "../live-documents/evaluate.ts";
 
@@ -80,9 +80,9 @@ export function focusTextIn(page: ShellPage, chosenAt: number): Promise<unknown>
   return call(page, "focus", String(chosenAt));
 }
 
-/** Writes at the caret of the page's document, for somebody who has left it. */
-export function writeIn(page: ShellPage, text: string): Promise<unknown> {
-  return call(page, "write", embedJson(text));
+/** Writes at the caret or an edge of the page's document, for somebody who has left it. */
+export function writeIn(page: ShellPage, text: string, edge?: TextEdge): Promise<unknown> {
+  return call(page, "write", `...${embedJson([text, edge])}`);
 }
 
 /** Returns whether the page had a document to show the citation in. */

@@ -221,7 +221,7 @@ export class ViewerView {
       chosenAt,
       frame,
       focusElement: () => focusTextIn(page, chosenAt),
-      write: async (text) => this.#shown === shown && writeIn(page, text),
+      write: async (...writing) => this.#shown === shown && writeIn(page, ...writing),
     });
   }
 

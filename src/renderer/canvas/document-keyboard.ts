@@ -51,9 +51,9 @@ function focusDocument(): void {
 }
 
 /** Writes what the person had typed for the text on screen before they turned to something else. */
-function write(text: string): void {
+function write(text: string, edge?: "start" | "end"): void {
   const { viewer, document } = onScreen.get() ?? {};
-  if (document === receiver) viewer?.write?.(text);
+  if (document === receiver) viewer?.write?.(text, edge);
 }
 
 /**

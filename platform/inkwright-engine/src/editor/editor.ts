@@ -4,7 +4,7 @@ import { type PackageState, packageBytes } from "../package/package.ts";
 import type { UnsentComment } from "./chrome/popups.ts";
 import { Workbench } from "./chrome/workbench.ts";
 import { asStored } from "./commands/closing-paragraph.ts";
-import { caretAt, type Selection, selectedText } from "./commands/selection.ts";
+import { caretAt, edgeOfDocument, type Selection, selectedText } from "./commands/selection.ts";
 import { Session } from "./commands/session.ts";
 import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
 import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./types.ts";
@@ -118,7 +118,8 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
         return { ok: true, highlight: { remove } } as const;
       }),
     focus: () => workbench.focusText(),
-    write(text) {
+    write(text, edge) {
+      if (edge) session.select(edgeOfDocument(session.snapshot.state, edge));
       for (const [index, line] of text.split("\n").entries()) {
         if (index > 0) session.breakParagraph();
         if (line) session.type(line);

@@ -57,8 +57,8 @@ export interface InkwrightEditor {
   ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
   /** Focuses the text. */
   focus(): void;
-  /** Writes at the caret, as if the person typed it. */
-  write(text: string): void;
+  /** Writes at the caret, or at the start or end of the text, as if the person typed it. */
+  write(text: string, edge?: "start" | "end"): void;
   /** The selected text without what is marked as deleted, or `null`. */
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */

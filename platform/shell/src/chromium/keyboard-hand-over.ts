@@ -1,5 +1,5 @@
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
-import type { KeyboardReceiver } from "../page.ts";
+import type { KeyboardReceiver, TextEdge } from "../page.ts";
 import type { HeldKey, HeldKeys, KeptKeys } from "../page-scripts/key-hold.ts";
 import type { BrowserPage } from "./browser-page.ts";
 import type { DevToolsSession } from "./devtools.ts";
@@ -97,8 +97,7 @@ export class KeyboardHandOver {
   ): Promise<void> {
     const { page: own } = this.#window;
     const write: Write = async (keys) => {
-      const text = textOf(keys);
-      if (text) await writeText(text);
+      for (const { text, edge } of writingOf(keys)) if (text) await writeText(text, edge);
     };
     const inOwn = (expression: string) => own.evaluateInFrame([], expression);
     const inPage = inFramesOf(page);
@@ -228,17 +227,25 @@ function inOrder(keys: readonly HeldKey[]): readonly HeldKey[] {
 /** Whether the next keys may be for another place. */
 function leadsElsewhere({ key, modifiers }: HeldKey): boolean {
   const shift = 8;
-  return /^(Tab|Escape|F\d+)$/.test(key) || (modifiers & ~shift) !== 0;
+  const isForText = /^([abcivuxyz]|Arrow.*|Home|End|Backspace|Delete|Enter)$/i.test(key);
+  return /^(Tab|Escape|F\d+)$/.test(key) || ((modifiers & ~shift) !== 0 && !isForText);
 }
 
-/** What keys type, up to the first that does something else. */
-function textOf(keys: readonly HeldKey[]): string {
-  let text = "";
+/**
+ * What keys write, up to the first that leads elsewhere. Whoever goes to the start or end of the text begins another
+ * piece there. Without the text on screen, the other keys of editing are passed over.
+ */
+function writingOf(keys: readonly HeldKey[]): { text: string; edge?: TextEdge }[] {
+  const [control, meta] = [2, 4];
+  const pieces: { text: string; edge?: TextEdge }[] = [{ text: "" }];
   for (const held of keys) {
+    const piece = pieces.at(-1)!;
     const character = characterOf(held);
-    if (character) text += character.replace("\r", "\n");
-    else if (held.key === "Backspace") text = [...text].slice(0, -1).join("");
-    else break;
+    if (character) piece.text += character.replace("\r", "\n");
+    else if (leadsElsewhere(held)) break;
+    else if (held.key === "Backspace") piece.text = [...piece.text].slice(0, -1).join("");
+    else if ((held.modifiers & (control | meta)) !== 0 && /^(Home|End)$/.test(held.key))
+      pieces.push({ text: "", edge: held.key === "Home" ? "start" : "end" });
   }
-  return text;
+  return pieces;
 }

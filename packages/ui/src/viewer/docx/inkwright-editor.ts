@@ -143,7 +143,7 @@ function handleOf(
     sampleAttention: () =>
       Promise.try(() => sampleInkwrightAttention(editor, editor.getEditorMode())).catch(() => null),
     focus: () => editor.focus(),
-    write: (text) => editor.write(text),
+    write: (text, edge) => editor.write(text, edge),
     showCitation: citations.show,
     destroy: () => installed.dispose(),
   };

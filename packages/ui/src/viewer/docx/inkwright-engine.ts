@@ -102,8 +102,8 @@ export interface InkwrightEditor {
   setAuthor(label: string): void;
   setToolbarConfig(config: ToolbarConfig): void;
   setActions(actions: readonly EditorAction[]): void;
-  /** Writes at the caret, as if the person typed it. */
-  write(text: string): void;
+  /** Writes at the caret, or at the start or end of the text, as if the person typed it. */
+  write(text: string, edge?: "start" | "end"): void;
   /** Brings the location into view. */
   navigateTo(location: DocumentLocation): Promise<{ ok: true } | Refusal>;
   /** Without a style, the engine draws its own highlight. */

@@ -54,8 +54,8 @@ export interface ViewerHandle {
   moveCaret?(line: number): void;
   /** Focuses the text, for somebody who has chosen the document. Their keys wait until this resolves. */
   focus?(): void | Promise<void>;
-  /** Writes at the caret, for somebody who has left the document before it could take their keys. */
-  write?(text: string): void;
+  /** Writes at the caret or an edge of the text, for somebody who has left before the document could take their keys. */
+  write?(text: string, edge?: "start" | "end"): void;
   /** Opens the search of the document's text. */
   find?(): void;
   /** Brings the cited place into view and marks it. Rejects when it cannot. */

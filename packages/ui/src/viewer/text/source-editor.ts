@@ -59,8 +59,8 @@ export interface SourceEditorHandle {
   /** Puts the caret at the start of a line, or of the last one there is, and centres it. */
   moveCaret(line: number): void;
   focus(): void;
-  /** Writes at the caret, as if the person typed it. */
-  write(text: string): void;
+  /** Writes at the caret, or at the start or end of the text, as if the person typed it. */
+  write(text: string, edge?: "start" | "end"): void;
   /** Opens the bar that finds words. */
   find(): void;
   /** The person's edits since the mount. */
@@ -193,8 +193,10 @@ export function mountSourceEditor(
       });
     },
     focus: () => view.focus(),
-    write(text) {
+    write(text, edge) {
       if (view.state.readOnly) return;
+      if (edge)
+        view.dispatch({ selection: { anchor: edge === "end" ? view.state.doc.length : 0 } });
       view.dispatch(view.state.replaceSelection(text), { userEvent: "input.type" });
     },
     find: () => openFindBar(view),

@@ -177,8 +177,8 @@ function createHandle(
     caretLine: () => editor.cursor().line,
     moveCaret: editor.moveCaret,
     focus: () => (options.isRendered() ? options.focusRendered() : editor.focus()),
-    write(text) {
-      if (!options.isRendered()) editor.write(text);
+    write(text, edge) {
+      if (!options.isRendered()) editor.write(text, edge);
     },
     find() {
       // What is hidden can't take the keyboard.

@@ -9,11 +9,11 @@ import { type Origin, originsOf } from "../../xml/origins.ts";
 import { cached, type XmlElement } from "../../xml/tree.ts";
 import {
   caretAt,
+  edgeOfDocument,
   isCaret,
   type Selection,
   type Snapshot,
   selectedStretches,
-  startOfDocument,
   storyAround,
 } from "./selection.ts";
 
@@ -181,14 +181,14 @@ function mapCaret(before: PackageState, after: PackageState, point: Point): Sele
   const place = new Trail(before, after).place(point);
   if (place) return caretAt(place.key, place.offset);
   const around = locate(before, point.key)?.ancestors[1];
-  if (!around) return startOfDocument(after);
+  if (!around) return edgeOfDocument(after, "start");
   const remaining = paragraphsByKey(after);
   const story = storyAround(before, point.key);
   const index = story.findIndex(({ key }) => key === point.key);
   const previous = story.slice(0, index).findLast(({ key }) => remaining.has(key));
   if (previous) return caretAt(previous.key, plainTextOf(remaining.get(previous.key)!).length);
   const reference = referenceTo(before, around);
-  return reference ? mapCaret(before, after, reference) : startOfDocument(after);
+  return reference ? mapCaret(before, after, reference) : edgeOfDocument(after, "start");
 }
 
 /** The place in the body that refers to a note. */

@@ -66,9 +66,12 @@ export function isEverythingSelected(snapshot: Snapshot): boolean {
   );
 }
 
-/** The caret at the start of the body. */
-export function startOfDocument(state: PackageState): Selection {
-  return caretAt(paragraphsOf(bodyOf(state))[0]?.key ?? 0, 0);
+/** The caret at the start or end of the body. */
+export function edgeOfDocument(state: PackageState, side: "start" | "end"): Selection {
+  const story = paragraphsOfStory(bodyOf(state));
+  if (story.length === 0) return caretAt(0, 0);
+  const { index, offset } = edgeOf(story, side);
+  return caretAt(story[index]!.key, offset);
 }
 
 /** The first place in the body of a state where the text or its look differs from another state. */

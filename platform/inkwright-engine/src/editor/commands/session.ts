@@ -24,12 +24,12 @@ import { mapPassage, mapSelection, selectionAfter } from "./places.ts";
 import {
   type Command,
   caretAt,
+  edgeOfDocument,
   firstDifference,
   isCaret,
   type Selection,
   type Snapshot,
   selectedStretches,
-  startOfDocument,
 } from "./selection.ts";
 import { breakParagraph, typeText } from "./typing.ts";
 
@@ -132,7 +132,7 @@ export class Session {
     this.#document = Symbol();
     [this.#done, this.#undone] = [[], []];
     this.#origin = state;
-    this.#show(store, { state, selection: startOfDocument(state) });
+    this.#show(store, { state, selection: edgeOfDocument(state, "start") });
   }
 
   /**
