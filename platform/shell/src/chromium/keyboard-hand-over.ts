@@ -227,7 +227,7 @@ function inOrder(keys: readonly HeldKey[]): readonly HeldKey[] {
 /** Whether the next keys may be for another place. */
 function leadsElsewhere({ key, modifiers }: HeldKey): boolean {
   const shift = 8;
-  const isForText = /^([abcivuxyz]|Arrow.*|Home|End|Backspace|Delete|Enter)$/i.test(key);
+  const isForText = /^([abcisuvxyz]|Arrow.*|Home|End|Backspace|Delete|Enter)$/i.test(key);
   return /^(Tab|Escape|F\d+)$/.test(key) || ((modifiers & ~shift) !== 0 && !isForText);
 }
 
