@@ -73,3 +73,42 @@ test("keys that come to a page just when others are given up aren't lost", async
   const pressed = expect.objectContaining({ type: "keyDown", key: "a" });
   expect(send).toHaveBeenCalledWith("Input.dispatchKeyEvent", pressed);
 });
+
+test("keys that follow a command keep their order when the next place gets some of them early", async () => {
+  const key = (letter: string, time: number) => ({ key: letter, modifiers: 0, time });
+  const held = [key("q", 10)];
+  const send = vi.fn(async (_method: string, _params?: { type: string; key: string }) => ({
+    frameTree: { frame: { id: "window" } },
+    result: {},
+  }));
+  const session = { send } as unknown as DevToolsSession;
+  const answers = (answer: Record<string, unknown>) => async (_path: unknown, expression: string) =>
+    answer[expression.replace(/\(.*/, "")];
+  const pageWith = (own: (expression: string) => unknown[], inFrame: object = {}) =>
+    ({
+      evaluateInFrame: answers({ "document.hasFocus": true, kyrAwaitKeyboard: true, ...inFrame }),
+      evaluateInOwnFrames: async (expression: string) => own(expression),
+      focusedSession: session,
+    }) as unknown as BrowserPage;
+  const closed = pageWith((expression) => (expression === "kyrEndHold()" ? [held.splice(0)] : []));
+  const next = pageWith(() => [{ keys: [], hasKeyboard: true }]);
+  // The choice was made late, when the second key was already on its way.
+  const own = pageWith(() => [], {
+    kyrAwaitedChoice: 20,
+    kyrTakeKept: { keys: [key("a", 15), key("i", 25)], isAwaited: true },
+    kyrAwaitLeaving: new Promise(() => {}),
+  });
+  const handOver = new KeyboardHandOver({
+    page: own,
+    focusedPage: own,
+    frameSession: async () => session,
+    noteKeyboard,
+    moveKeyboard: async () => {},
+  });
+  await handOver.followCommand(closed);
+  await handOver.pass(next, { chosenAt: 20, focusElement: async () => {}, write: async () => {} });
+  const pressed = send.mock.calls.flatMap(([, event]) =>
+    event?.type === "keyDown" ? [event.key] : [],
+  );
+  expect(pressed.join("")).toBe("qai");
+});

@@ -28,6 +28,12 @@ export interface KeyboardHolder {
   moveKeyboard(page: BrowserPage, frame: readonly number[]): Promise<void>;
 }
 
+/** A key that waits for the next page that gets the keyboard. */
+interface CaughtKey extends HeldKey {
+  /** When that was chosen, for a key that came before: it followed the command that led there. */
+  readonly choice?: number;
+}
+
 /** Writes what keys type in a document that the person has left. */
 type Write = (keys: readonly HeldKey[]) => Promise<void>;
 
@@ -45,8 +51,7 @@ export class KeyboardHandOver {
   readonly #window: KeyboardHolder;
   #last: Promise<unknown> = Promise.resolve();
   #replaceLast = () => {};
-  /** Keys for the next page that gets the keyboard. */
-  #caught: HeldKey[] = [];
+  #caught: CaughtKey[] = [];
 
   constructor(window: KeyboardHolder) {
     this.#window = window;
@@ -120,7 +125,7 @@ export class KeyboardHandOver {
     this.#caught.push(...(await endHold(inWindow)));
     if (canMove && kept?.isAwaited) {
       await Promise.race([focusElement(), replaced]);
-      const caught = this.#caught.splice(0).filter(({ time }) => time >= chosenAt);
+      const caught = this.#caught.splice(0).filter(({ time, choice = time }) => choice >= chosenAt);
       await this.#press(page, inOrder([...kept.keys, ...caught]), write);
       return;
     }
@@ -182,7 +187,8 @@ export class KeyboardHandOver {
       holding.delete(next);
       const passed = await Promise.all([...holding].map((place) => endHold(evaluateIn(place))));
       const held = [...keys, ...passed.flat()];
-      if (chosenAt !== null) this.#caught.push(...held.map((key) => ({ ...key, time: chosenAt })));
+      if (chosenAt !== null)
+        this.#caught.push(...held.map((key) => ({ ...key, choice: chosenAt })));
       // Keys that nothing has taken for so long are given up, but not those that come to the page just now.
       if (!hasKeyboard) await this.#press(next, [], async () => {});
       else
