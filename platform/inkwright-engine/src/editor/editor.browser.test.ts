@@ -505,6 +505,40 @@ test("Tab leads through the text, and works in it once somebody does", async () 
   expect((await textsOf(document))[0]).toBe("\tone two");
 });
 
+test("the Tab key leads into a long document, through it and out without laying out all of it", async () => {
+  const layouts = async () => {
+    const { metrics } = await cdp().send("Performance.getMetrics");
+    return metrics.find(({ name }) => name === "LayoutCount")!.value;
+  };
+  await cdp().send("Performance.enable");
+  // The editor's own page never sees a key that is pressed in another frame.
+  const before = window.document.createElement("iframe");
+  window.document.body.prepend(before);
+  const button = before.contentDocument!.createElement("button");
+  before.contentDocument!.body.append(button);
+  onTestFinished(() => before.remove());
+  const { root, paragraphs } = await mountEditor(longDocument(600));
+  await expect.poll(() => paragraphs().length).toBe(600);
+  const focused = () => root.activeElement?.role ?? window.document.activeElement;
+  const start = await layouts();
+  button.focus();
+  await press("{Tab}{Tab}");
+  expect(focused()).toBe("textbox");
+  await press("{Tab}");
+  expect(focused()).not.toBe("textbox");
+  root.querySelector<HTMLElement>(".sheets")!.focus();
+  const desk = root.querySelector(".desk")!;
+  desk.scrollTop = 3000;
+  await press("{Escape}{Shift+Tab}");
+  expect(focused()).toBe(before);
+  expect((await layouts()) - start).toBeLessThan(200);
+  // What is on screen stays there.
+  expect(desk.scrollTop).toBe(3000);
+  expect(paragraphs().some((shown) => shown.checkVisibility({ contentVisibilityAuto: true }))).toBe(
+    true,
+  );
+});
+
 test("by keys, changes are decided on one after the other", async () => {
   const { document, root, select } = await mountEditor(
     docxOf(["a", "b"].map((text, id) => paragraph(["- ", inserted(text, ann(id))]))),

@@ -108,6 +108,7 @@ export class Workbench {
   destroy(): void {
     if (this.#frame !== undefined) cancelAnimationFrame(this.#frame);
     this.#sizes.disconnect();
+    window.removeEventListener("keydown", this.#hideFromTab);
     this.surface.view.destroy();
     this.#root.host.remove();
   }
@@ -122,6 +123,8 @@ export class Workbench {
     this.#sizes.observe(this.#desk.dom);
     this.#sizes.observe(text);
     this.#dom.addEventListener("keydown", (event) => this.#pressKey(event), { capture: true });
+    // Right after the keyboard has left the frame, a key may still come to its body.
+    window.addEventListener("keydown", this.#hideFromTab);
     text.addEventListener("contextmenu", (event) => {
       event.preventDefault();
       const items = CONTEXT_MENU.flatMap((ids) =>
@@ -157,6 +160,18 @@ export class Workbench {
     if (action.choices) this.#popups.menu(action.choices(context), this.#caretRect());
     else this.#popups.attempt(() => action.run?.(context));
   }
+
+  /**
+   * The browser looks for the next stop of the Tab key as soon as all listeners have run. It would lay out each block
+   * on the way that it has skipped so far, one by one, which takes many seconds in a long document.
+   */
+  readonly #hideFromTab = ({ key, defaultPrevented }: KeyboardEvent) => {
+    if (key !== "Tab" || defaultPrevented) return;
+    const { style } = this.#dom;
+    style.setProperty("--block-visibility", "hidden");
+    // That comes before anything is drawn.
+    requestAnimationFrame(() => style.removeProperty("--block-visibility"));
+  };
 
   #controls(): Controls {
     const dom = this.#dom;
