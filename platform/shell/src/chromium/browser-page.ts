@@ -287,8 +287,23 @@ export class BrowserPage implements ShellPage, FrameRequests {
     void session.closed.then(() => this.#holder.onFrameFocus(this, session, false));
     const kind = isMainFrame ? "page" : "embedded";
     prepareTarget(session, { kind, settings: this.settings, frames: this }, this.#services);
+    if (isMainFrame) void this.#loadAgainIfMissed(session);
     if (isMainFrame) session.post("Log.enable");
     session.post("Runtime.runIfWaitingForDebugger");
+  }
+
+  /**
+   * On a busy machine, the browser may report a target only when its document has begun. The page would wait forever
+   * for that to begin, and may lack the shell's scripts.
+   */
+  async #loadAgainIfMissed(session: DevToolsSession): Promise<void> {
+    let hasNavigated = false;
+    session.on("Page.frameNavigated", ({ frame }) => {
+      hasNavigated ||= frame.id === this.#frameId;
+    });
+    const tree = await session.send("Page.getFrameTree").catch(() => undefined);
+    const isMissed = /^https?:/.test(tree?.frameTree.frame.url ?? "") && !hasNavigated;
+    if (isMissed) session.post("Runtime.evaluate", { expression: "location.reload()" });
   }
 
   /** Evaluates an expression in every frame's bridge context. */
