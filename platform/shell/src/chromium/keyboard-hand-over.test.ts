@@ -112,3 +112,65 @@ test("keys that follow a command keep their order when the next place gets some 
   );
   expect(pressed.join("")).toBe("qai");
 });
+
+test("a page whose frame goes while keys are pressed there holds no more keys", async () => {
+  const held = [{ key: "a", modifiers: 0, time: 1 }];
+  const send = async (method: string) => {
+    if (method === "Input.dispatchKeyEvent") throw new Error("gone");
+    return { frameTree: { frame: { id: "window" } }, result: {} };
+  };
+  const session = { send } as unknown as DevToolsSession;
+  const closed = {
+    evaluateInOwnFrames: async (expression: string) =>
+      expression === "kyrEndHold()" ? [held.splice(0)] : [],
+  } as unknown as BrowserPage;
+  let holds = false;
+  const next = {
+    evaluateInFrame: async (_path: unknown, expression: string) =>
+      expression === "document.hasFocus()" ? true : null,
+    evaluateInOwnFrames: async (expression: string) => {
+      holds = expression === "kyrHoldAllKeys()" || expression === "kyrTakeHeld(true)";
+      return [{ keys: [], hasKeyboard: true }];
+    },
+    focusedSession: session,
+  } as unknown as BrowserPage;
+  const handOver = new KeyboardHandOver({
+    page: next,
+    focusedPage: next,
+    frameSession: async () => session,
+    noteKeyboard,
+    moveKeyboard: async () => {},
+  });
+  await handOver.followCommand(closed).catch(() => {});
+  expect(holds).toBe(false);
+});
+
+test("a document that goes before it gets its words fails only the hand-over", async () => {
+  const unhandled = vi.fn();
+  process.on("unhandledRejection", unhandled);
+  onTestFinished(() => void process.off("unhandledRejection", unhandled));
+  const send = async () => ({ frameTree: { frame: { id: "window" } }, result: {} });
+  const answers: Record<string, unknown> = {
+    kyrTakeKept: { keys: [{ key: "a", modifiers: 0, time: 1 }], isAwaited: false },
+    kyrAwaitedChoice: null,
+  };
+  const page = {
+    evaluateInFrame: async (_path: unknown, expression: string) =>
+      answers[expression.replace(/\(.*/, "")],
+    evaluateInOwnFrames: async () => {
+      await new Promise((resolve) => setTimeout(resolve, 10));
+      return [{ keys: [], hasKeyboard: false }];
+    },
+  } as unknown as BrowserPage;
+  const handOver = new KeyboardHandOver({
+    page,
+    focusedPage: page,
+    frameSession: async () => ({ send }) as unknown as DevToolsSession,
+    noteKeyboard,
+    moveKeyboard: async () => {},
+  });
+  const write = () => Promise.reject(new Error("gone"));
+  const passed = handOver.pass(page, { chosenAt: 1, focusElement: async () => {}, write });
+  await expect(passed).rejects.toThrow("gone");
+  expect(unhandled).not.toHaveBeenCalled();
+});

@@ -129,12 +129,13 @@ export class KeyboardHandOver {
       await this.#press(page, inOrder([...kept.keys, ...caught]), write);
       return;
     }
-    const isWritten = write(kept?.keys ?? []);
-    // The person turned to something else in the window's page just when the keyboard left it.
-    const isTaken = canMove && page !== own && this.#window.focusedPage === page;
-    if (isTaken) await this.#window.moveKeyboard(own, own.focusPath);
-    await this.#press(page, [], isTaken || page === own ? undefined : write);
-    await isWritten;
+    const endHolding = async () => {
+      // The person turned to something else in the window's page just when the keyboard left it.
+      const isTaken = canMove && page !== own && this.#window.focusedPage === page;
+      if (isTaken) await this.#window.moveKeyboard(own, own.focusPath);
+      await this.#press(page, [], isTaken || page === own ? undefined : write);
+    };
+    await Promise.all([write(kept?.keys ?? []), endHolding()]);
   }
 
   /**
@@ -154,7 +155,8 @@ export class KeyboardHandOver {
       const end = keys.findIndex(leadsElsewhere) + 1 || keys.length;
       const pressed = keys.slice(0, end);
       keys = keys.slice(end);
-      await pressHeldKeys(session, pressed);
+      // A frame that goes meanwhile takes these keys with it, but the page must not hold the next ones for ever.
+      await pressHeldKeys(session, pressed).catch(() => {});
       if (leadsElsewhere(pressed.at(-1)!)) return this.#follow(page, keys, write);
     }
     if (write) await write([...keys, ...(await endHold(inPage))]);
