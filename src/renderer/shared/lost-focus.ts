@@ -8,10 +8,10 @@ const REMEMBERED_PLACES = 20;
  * stops it.
  */
 export function followLostFocus(): () => void {
-  /** The elements that had the focus, the last one at the end. */
-  let places: HTMLElement[] = [];
-  /** The part of the window in which the focus was last. */
-  let area: Element = document.body;
+  /** The elements that had the focus, the last one at the end. A removed one would hold all of its screen in memory. */
+  let places: WeakRef<HTMLElement>[] = [];
+  /** Whether the focus was last in the main area. */
+  let wasInMain = false;
   let frame: number | undefined;
 
   function noteFocus({ target }: FocusEvent): void {
@@ -20,9 +20,13 @@ export function followLostFocus(): () => void {
     const regions = document.querySelectorAll<HTMLElement>('[tabindex="-1"]');
     const latest = [...regions].filter((region) => region !== target && region.contains(target));
     latest.push(target);
-    const earlier = places.filter((place) => !latest.includes(place));
-    places = [...earlier, ...latest].slice(-REMEMBERED_PLACES);
-    area = target.closest("main") ?? document.body;
+    const earlier = remembered().filter((place) => !latest.includes(place));
+    places = [...earlier, ...latest].slice(-REMEMBERED_PLACES).map((place) => new WeakRef(place));
+    wasInMain = target.closest("main") !== null;
+  }
+
+  function remembered(): HTMLElement[] {
+    return places.map((place) => place.deref()).filter((place) => place !== undefined);
   }
 
   /** Whoever removes an element may move its focus by the next frame, as dialogs do. */
@@ -40,13 +44,14 @@ export function followLostFocus(): () => void {
   function isLost(): boolean {
     const last = places.at(-1);
     const { activeElement, body } = document;
-    return document.hasFocus() && activeElement === body && last?.checkVisibility() === false;
+    const isThere = !last || last.deref()?.checkVisibility();
+    return document.hasFocus() && activeElement === body && !isThere;
   }
 
   function restore(): void {
     const controls = document.querySelectorAll<HTMLElement>("main :is(textarea, button)");
-    const inArea = places.filter((place) => area.contains(place)).toReversed();
-    for (const place of [...inArea, ...controls]) {
+    const inArea = remembered().filter((place) => !wasInMain || place.closest("main"));
+    for (const place of [...inArea.toReversed(), ...controls]) {
       place.focus({ preventScroll: true });
       if (document.activeElement === place) return;
     }
