@@ -37,8 +37,8 @@ export async function takeInDiskWrite(document: MountedDocument): Promise<DiskRe
 }
 
 /**
- * Reads a text that another program has written. One that is shorter than before may not be complete yet, so it
- * is read again until nothing more comes; otherwise the person would lose their place in it.
+ * Reads a text that another program has written. While it may not be complete yet, it is read again until nothing
+ * more comes; otherwise the person would lose their place in it.
  */
 async function readWritten(
   { agentId, docPath }: MountedDocument,
@@ -47,12 +47,23 @@ async function readWritten(
   let last: DiskRevision | undefined;
   for (;;) {
     const read = await desktop().openDocumentBytes(agentId, docPath);
-    const isLonger = read.bytes.length >= (viewer.textLength?.() ?? 0);
-    const isComplete = isLonger || read.agentSince !== undefined || read.revision === last;
+    const isComplete =
+      !isCutShort(read.bytes, viewer.text?.() ?? "") ||
+      read.agentSince !== undefined ||
+      read.revision === last;
     if (isComplete || onScreen.get()?.viewer !== viewer) return read;
     last = read.revision;
     await new Promise((resolve) => setTimeout(resolve, LONGEST_WRITE_PAUSE_MS));
   }
+}
+
+/**
+ * Whether these may be only the first bytes of a text: they are fewer than before, and don't end as it did, which
+ * is mostly with a line.
+ */
+function isCutShort(bytes: Uint8Array, before: string): boolean {
+  const end = new TextEncoder().encode(before.slice(-2)).at(-1);
+  return bytes.length < before.length && bytes.at(-1) !== end;
 }
 
 /** What takes in the changes of the documents on screen, by mount key. */

@@ -14,6 +14,7 @@ import {
 } from "./canvas-operations.ts";
 import { selectedCanvas, topMountKey, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
+import { LONGEST_WRITE_PAUSE_MS } from "./disk-reload.ts";
 import {
   AUTOSAVE_IDLE_MS,
   AUTOSAVE_LATEST_MS,
@@ -169,6 +170,21 @@ test("a clean text takes in a change on disk, and is reloaded when it can't", as
   applyDiskBytes.mockReturnValue(false);
   await changeOnDisk(revision(2));
   expect(topMountKey.get()).toBe("job b.md#1");
+});
+
+test.each([
+  ["at once when others have deleted words", "one\nthree\n", 0],
+  ["once no more comes when it may be cut short", "one\ntw", LONGEST_WRITE_PAUSE_MS],
+])("a text is taken in %s", async (_, text, wait) => {
+  const { changeOnDisk, applyDiskBytes, desktop, viewer } = editing();
+  handleViewerReady({ ...viewer, text: () => "one\ntwo\nthree\n" });
+  const bytes = new TextEncoder().encode(text);
+  desktop.openDocumentBytes.mockResolvedValue({ bytes, revision: revision(1) });
+  await changeOnDisk(revision(1));
+  await pass(Math.max(0, wait - 1));
+  expect(applyDiskBytes.mock.calls.length).toBe(wait === 0 ? 1 : 0);
+  await pass(1);
+  expect(applyDiskBytes.mock.calls.length).toBe(1);
 });
 
 test("keeping the edits overwrites only the revision that the person was asked about", async () => {

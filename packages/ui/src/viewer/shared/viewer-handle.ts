@@ -71,8 +71,8 @@ export interface ViewerHandle {
    * when they have unsaved edits. Absent when it never waits.
    */
   untilPause?(): Promise<void>;
-  /** The number of characters of a text. */
-  textLength?(): number;
+  /** What a text says now, with its edits. */
+  text?(): string;
   /** Whether the person is typing or drawing, or has left the caret in the document. */
   isInUse?(): Promise<boolean>;
   /** Releases the engine and everything that the mount installed. */

@@ -173,7 +173,7 @@ function createHandle(
       options.onTakenIn(factsOf(encoding));
       return true;
     },
-    textLength: () => editor.getText().length,
+    text: editor.getText,
     caretLine: () => editor.cursor().line,
     moveCaret: editor.moveCaret,
     focus: () => (options.isRendered() ? options.focusRendered() : editor.focus()),
