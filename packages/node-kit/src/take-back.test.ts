@@ -29,6 +29,7 @@ test.each([
   ],
   ["a word of an item", "one", "one\n- my new item", "one\n- my their item", "one\n- their"],
   ["the word beside a deleted one", "one my two", "one two", "1 two", "1 my two"],
+  ["the line above a deleted word", "The fee", "fee", "Their line\nfee", "Their line\nThe fee"],
   ["a deleted place", "one my two", "one two", "one their two", "one my their two"],
   [
     "an emptied line",

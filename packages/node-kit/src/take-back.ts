@@ -205,12 +205,16 @@ function changesNow(
   const { near, moved } = others;
   const rewritten = near.find((each) => each.from < to && each.to > from);
   if (!rewritten) {
-    // A mere place is before what was added there.
-    const earlier = near.filter((each) => each.to <= from && (from < to || each.from < from));
+    const isLineStart = /^\n?$/.test(after[from - 1] ?? "");
+    const isInLine = isLineStart && !insert.endsWith("\n");
+    // A mere place is before what was added there, but the start of a line is below new lines.
+    const isBehind = (each: TextChange) =>
+      from < to || each.from < from || (isInLine && each.insert.endsWith("\n"));
+    const earlier = near.filter((each) => each.to <= from && isBehind(each));
     const here = earlier.reduce((at, each) => at + growthBy(each), from + moved);
     const changeNow = { from: here, to: here + to - from, insert };
-    const isOwnLine = /^\n?$/.test(after[from - 1] ?? "") && after[to] === "\n";
-    return near.length > 0 ? carefully(changeNow, now, isOwnLine ? "\n" : " ") : [changeNow];
+    const gap = isLineStart && after[to] === "\n" ? "\n" : " ";
+    return near.length > 0 ? carefully(changeNow, now, gap) : [changeNow];
   }
   if (from === to) {
     // Whole lines come back behind what others have made of those around them.
