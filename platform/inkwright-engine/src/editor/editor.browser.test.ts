@@ -859,11 +859,8 @@ test("a reply to a comment that is deleted doesn't go to another one with the sa
   const store = storeOf(document);
   store.commit(deleteComment(store.state, "1"));
   await press("{Enter}");
-  await expect
-    .poll(() => page.getByRole("alert").query()?.textContent)
-    .toContain("no longer in the document");
-  const threads = await read(document, (draft) => draft.commentThreads().all());
-  expect(threads).toMatchObject([{ replies: [] }]);
+  const threads = () => read(document, (draft) => draft.commentThreads().all());
+  await expect.poll(threads).toMatchObject([{ replies: [] }, { comment: { text: "No" } }]);
 });
 
 test("keys that are meant for a card never reach the text", async () => {
@@ -882,12 +879,8 @@ test("keys that are meant for a card never reach the text", async () => {
   await press("Yes");
   const store = storeOf(document);
   store.commit(deleteComment(store.state, "1"));
-  await press(" but{Enter}");
-  await expect
-    .poll(() => page.getByRole("alert").query()?.textContent)
-    .toContain("no longer in the document");
+  await press(" but");
   await expect.element(page.getByRole("textbox", { name: "Reply" })).toHaveValue("Yes but");
-  expect(await textsOf(document)).toEqual(["in thirtysixty days", "extra words", "price"]);
   await press("{Control+a}{Delete}");
   await expect.element(page.getByRole("textbox", { name: "Reply" })).not.toBeInTheDocument();
   await press("x");
@@ -914,16 +907,31 @@ test("a half-written reply outlives its comment, which another has resolved and 
   await expect.element(field).toHaveValue("Yes");
   const without = await openFixture([paragraph("price"), paragraph("end")]);
   editor.setCurrentDocument(without, { keepsPlace: true });
-  await click(button("Reply"));
-  await expect
-    .poll(() => page.getByRole("alert").query()?.textContent)
-    .toContain("no longer in the document");
   await click(page.getByText("end"));
   await expect.poll(() => field.query()).toBeNull();
   await click(pin);
   await expect.element(field).toHaveValue("Yes");
   await click(button("Delete"));
   await expect.poll(() => root.querySelector(".card")).toBeNull();
+});
+
+test("what is written to a comment that others have deleted becomes a comment in its place", async () => {
+  const body = [paragraph("one"), paragraph([commented("price", 1)])];
+  const comments = comment("Too high?", ann(1));
+  const { editor } = await mountEditor(docxOf(body, { comments }));
+  const field = page.getByRole("textbox", { name: "Reply" });
+  await click(field);
+  await click(button("Edit"));
+  await press("Much too high?");
+  await click(field);
+  await press("Yes");
+  const without = await openFixture([paragraph("new"), paragraph("one"), paragraph("price")]);
+  editor.setCurrentDocument(without, { keepsPlace: true });
+  await editor.finishComments();
+  const threads = () => read(without, (draft) => draft.commentThreads().all());
+  const anchor = { ranges: [{ text: "price" }] };
+  const written = ["Yes", "Much too high?"].map((text) => ({ comment: { text }, anchor }));
+  await expect.poll(threads).toMatchObject(written);
 });
 
 test("a reply can be written to its end when others have deleted the text that it is about", async () => {

@@ -11,7 +11,12 @@ import { plainTextOf } from "../../model/pieces.ts";
 import type { Revision } from "../../model/revisions.ts";
 import type { PackageState } from "../../package/package.ts";
 import { WORDS } from "../commands/deleting.ts";
-import { isCaret, isEverythingSelected, selectedStretches } from "../commands/selection.ts";
+import {
+  isCaret,
+  isEverythingSelected,
+  type Selection,
+  selectedStretches,
+} from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import type { Action, ActionContext, CommentChange, Question, Subject } from "./action.ts";
 import { type Annotation, annotationsAt, annotationsOf, commentNow } from "./annotations.ts";
@@ -49,10 +54,15 @@ export function decide(session: Session, decision: Decision, revisions: readonly
   });
 }
 
-/** Adds the person's reply to a thread. */
+/** Adds the person's reply to a thread, or a comment in its place if others have deleted it by then. */
 export function replyTo(session: Session, { comment }: Thread): CommentChange {
-  return (state, editing, text) =>
-    addReply(state, idNow(state, comment), { author: session.author, text }, editing).state;
+  const commentInPlace = commentInPlaceOf(session, comment);
+  return (state, editing, text) => {
+    const now = commentNow(state, comment);
+    return now
+      ? addReply(state, now.id, { author: session.author, text }, editing).state
+      : commentInPlace(state, editing, text);
+  };
 }
 
 /** Resolves a thread, or opens a resolved one again. */
@@ -65,10 +75,14 @@ export function removeComment(session: Session, comment: Comment): void {
   session.change((state) => deleteComment(state, idNow(state, comment)));
 }
 
-/** Lets the person reword a comment or reply. */
+/** Lets the person reword a comment or reply. It is written anew if others have deleted it by then. */
 export function askForEdit(context: ActionContext, comment: Comment): Promise<void> {
-  const edit: CommentChange = (state, _, text) =>
-    text === comment.text ? state : editComment(state, idNow(state, comment), text);
+  const commentInPlace = commentInPlaceOf(context.session, comment);
+  const edit: CommentChange = (state, editing, text) => {
+    if (text === comment.text) return state;
+    const now = commentNow(state, comment);
+    return now ? editComment(state, now.id, text) : commentInPlace(state, editing, text);
+  };
   const subject = JSON.stringify(comment);
   return askForText(context, "Edit comment", "Save", subject, edit, comment.text);
 }
@@ -97,8 +111,28 @@ function askForComment(context: ActionContext): Promise<void> {
   const { session } = context;
   const selectionNow = session.holdSelection();
   const passageNow = () => selectedStretches({ ...session.snapshot, selection: selectionNow() });
-  return askForText(context, "Add comment", "Comment", passageNow, (state, editing, text) => {
-    const stretches = passageNow();
+  const change = commentOn(session, selectionNow);
+  return askForText(context, "Add comment", "Comment", passageNow, change);
+}
+
+/** Adds a comment where another one stands now, also once that is gone. */
+function commentInPlaceOf(session: Session, { id }: Comment): CommentChange {
+  const { anchors = [] } =
+    annotationsOf(session.snapshot.state).find(
+      ({ thread }) => thread && [thread.comment, ...thread.replies].some((each) => each.id === id),
+    ) ?? {};
+  const [first, last] = [anchors[0], anchors.at(-1)];
+  const passage = first && {
+    anchor: { key: first.paragraph.key, offset: first.begin },
+    head: { key: last!.paragraph.key, offset: last!.end },
+  };
+  return commentOn(session, session.holdSelection(passage));
+}
+
+/** Adds a comment on a selection. */
+function commentOn(session: Session, selectionNow: () => Selection): CommentChange {
+  return (state, editing, text) => {
+    const stretches = selectedStretches({ ...session.snapshot, selection: selectionNow() });
     const [first, last] = [stretches[0], stretches.at(-1)];
     if (!first || !last) return state;
     const words = WORDS.segment(plainTextOf(first.paragraph));
@@ -113,7 +147,7 @@ function askForComment(context: ActionContext): Promise<void> {
       offset: word ? word.index + word.segment.length : last.end,
     };
     return addComment(state, from, to, { author: session.author, text }, editing).state;
-  });
+  };
 }
 
 function threadAction(

@@ -171,6 +171,7 @@ function beginningOf(words: string, length = NAME_LENGTH): string {
 
 function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
   const { session } = context;
+  const reply = replyTo(session, thread);
   const input = create("textarea", {
     "aria-label": "Reply",
     placeholder: "Reply…",
@@ -180,7 +181,7 @@ function threadContent(thread: Thread, context: CardContext): HTMLElement[] {
   });
   const sendReply = () => {
     const text = input.value.trim();
-    if (text) session.change((state, editing) => replyTo(session, thread)(state, editing, text));
+    if (text) session.change((state, editing) => reply(state, editing, text));
     input.value = "";
   };
   const resolve = button(

@@ -1,4 +1,5 @@
 import type { PackageState } from "../../package/package.ts";
+import type { CommentChange } from "../actions/action.ts";
 import {
   type Annotation,
   annotationNow,
@@ -16,6 +17,7 @@ import type { UnsentComment } from "./popups.ts";
 interface Card {
   readonly dom: HTMLElement;
   readonly signature: string;
+  readonly reply: CommentChange | undefined;
   annotation: Annotation;
 }
 
@@ -103,9 +105,9 @@ export class Margin {
 
   /** The replies that somebody is still writing. */
   unsentReplies(): UnsentComment[] {
-    return [...this.#cards.values()].flatMap(({ dom, annotation: { thread } }) => {
+    return [...this.#cards.values()].flatMap(({ dom, reply }) => {
       const text = dom.querySelector("textarea")?.value;
-      return thread && text ? [{ text, change: replyTo(this.#context.session, thread) }] : [];
+      return reply && text ? [{ text, change: reply }] : [];
     });
   }
 
@@ -172,7 +174,8 @@ export class Margin {
     if (old?.signature === signature) return Object.assign(old, { annotation }).dom;
     const dom = drawCard(annotation, this.#context);
     if (old && hasReply(old.dom) && !dom.querySelector("textarea")) return old.dom;
-    this.#cards.set(annotation.id, { dom, signature, annotation });
+    const reply = annotation.thread && replyTo(this.#context.session, annotation.thread);
+    this.#cards.set(annotation.id, { dom, signature, reply, annotation });
     if (!old) return dom;
     const focused = old.dom.querySelector<HTMLElement>(":focus");
     const counterpart = focused && counterpartIn(dom, focused);
