@@ -92,6 +92,13 @@ test.each([
     "never forget the payment",
   ],
   [
+    "a whole item for one with some of its words",
+    "- 1",
+    "- 1\n- Send the letter",
+    "- 1\n- Call the bank",
+    "- 1\n- Call the bank",
+  ],
+  [
     "a whole sentence with a common word",
     "one",
     "one\nalpha beta the cat delta epsilon",

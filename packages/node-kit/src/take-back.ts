@@ -232,9 +232,9 @@ function changesNow(
   // Of what was replaced, a part can't come back for a part.
   if (insert !== "") return [];
   const left = stretchesLeft(from, to, others);
-  // The gaps between words that have gone aren't worth anything.
-  const isGone = left.every((each) => now.slice(each.from, each.to).trim() === "");
-  if (isGone && after.slice(from, to).trim() !== "") return [];
+  // Less than half of it stands in the words of others by chance.
+  const size = left.reduce((sum, each) => sum + sizeOf(now.slice(each.from, each.to)), 0);
+  if (2 * size < sizeOf(after.slice(from, to))) return [];
   return left.flatMap((stretch) => carefully({ ...stretch, insert }, now, ""));
 }
 
@@ -269,6 +269,11 @@ function stretchesLeft(from: number, to: number, { near, moved }: OthersChanges)
   }
   if (start < to) stretches.push({ from: start + growth, to: to + growth });
   return stretches;
+}
+
+/** How many characters a text has, but for gaps. */
+function sizeOf(text: string): number {
+  return text.replace(/\s+/g, "").length;
 }
 
 /** The change, but without joining words or lines. `gap` keeps what comes back apart from the words beside it. */

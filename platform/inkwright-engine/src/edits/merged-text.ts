@@ -97,7 +97,10 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       !isMissing &&
       current.slice(first, last).every((each, at) => goes.has(first + at) || isBare(each));
     if (!isWhole) {
-      if (fresh.length === 0) removeRemains(standing);
+      // Less than half of it stands in the words of others by chance.
+      const size = sizeOf(standing.map((at) => current[at]!));
+      const isChance = 2 * size < sizeOf(before.slice(start, end));
+      if (fresh.length === 0 && !isChance) removeRemains(standing);
       return;
     }
     if (wouldGlue(neighbour(first, -1), fresh, neighbour(last, 1))) return;
@@ -293,6 +296,11 @@ function idsOf(pieces: readonly Token[]): string[] {
   return pieces.map(({ id }) => id);
 }
 
+/** How many characters pieces have, but for gaps. */
+function sizeOf(pieces: readonly Token[]): number {
+  return pieces.reduce((sum, { text }) => sum + text.trim().length, 0);
+}
+
 /**
  * Leaves out what a rewritten sentence has in common with the old one by chance: less than others have written on
  * each side of it.
@@ -302,8 +310,6 @@ function withoutChance(
   old: readonly Token[],
   now: readonly Token[],
 ): Pair[] {
-  const sizeOf = (pieces: readonly Token[]) =>
-    pieces.reduce((sum, { text }) => sum + text.length, 0);
   const kept: Pair[] = [];
   let run: Pair[] = [];
   let [i, j] = [0, 0];

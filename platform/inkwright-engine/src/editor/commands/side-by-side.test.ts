@@ -340,6 +340,13 @@ test.each<{
     redone: ["Now: Pets[Or not.] stay.", "Forget the payment."],
   },
   {
+    change: "nothing of a sentence in whose place others have written one with some of its words",
+    mine: (session) => replace(session, 1, 7, 7, " Send the letter."),
+    theirs: (session) => replace(session, 1, 8, 24, "Call the bank."),
+    undone: ["Pets[Or not.] stay.", "Signed. Call the bank."],
+    redone: ["Now: Pets[Or not.] stay.", "Signed. Call the bank."],
+  },
+  {
     change: "the end of a paragraph, when others have written behind it",
     mine: (session) => {
       select(session, 0, 5);
