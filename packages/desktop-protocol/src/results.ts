@@ -118,6 +118,8 @@ export interface CanvasKeyboard {
   /** The person has just pressed something there. Somebody who only clicks may leave the keyboard elsewhere. */
   isActive: boolean;
   hasFocus: boolean;
+  /** The person has just pressed something anywhere in the window. */
+  isWindowActive: boolean;
 }
 
 export interface OpenDocumentState {

@@ -19,7 +19,6 @@ export interface PageFrame extends ScriptTarget {
   /**
    * How many milliseconds ago the person pressed a key or button in this frame, or in one within it:
    * Infinity if never. No script can change that, but one that keeps the frame busy holds up the answer.
-   * Only frames with foreign scripts count.
    */
   sincePress(): Promise<number>;
 }

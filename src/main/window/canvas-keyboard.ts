@@ -13,13 +13,21 @@ export async function canvasKeyboard(
 ): Promise<CanvasKeyboard> {
   const canvasPage = window?.frames().find(({ url }) => url.startsWith(`${CANVAS_SCHEME}:`));
   const frame = canvasPage ?? viewer?.frames()[0];
-  const since = frame ? await valueWithin(frame.sincePress(), ANSWER_BUDGET_MS) : Infinity;
+  const [since, sinceInWindow] = await Promise.all(
+    [frame, window?.frames()[0]].map(
+      (each) => each && valueWithin(each.sincePress(), ANSWER_BUDGET_MS),
+    ),
+  );
+  // While somebody types, a viewer can be too busy to answer. A page that hangs must not stay for that.
+  const isActive = since === TIMED_OUT ? !canvasPage : isJustNow(since);
   return {
-    // While somebody types, a viewer can be too busy to answer. A page that hangs must not stay for that.
-    isActive: since === TIMED_OUT ? !canvasPage : since < LONGEST_BREAK_MS,
+    isActive,
+    isWindowActive: isActive || isJustNow(sinceInWindow),
     hasFocus: canvasPage ? await isInFrame(window!) : (viewer?.isFocused() ?? false),
   };
 }
+
+const isJustNow = (since: unknown) => typeof since === "number" && since < LONGEST_BREAK_MS;
 
 async function isInFrame(window: ShellPage): Promise<boolean> {
   const script = "document.hasFocus() && document.activeElement instanceof HTMLIFrameElement";

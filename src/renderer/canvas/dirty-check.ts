@@ -1,7 +1,12 @@
 import { reportIpcError } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { untilTyped } from "./document-keyboard.ts";
-import { cancelAutosave, noteConflict, pendingAutosave } from "./document-save.ts";
+import {
+  askAboutConflict,
+  cancelAutosave,
+  noteConflict,
+  pendingAutosave,
+} from "./document-save.ts";
 import { type DirtyCheckOutcome, isInConflict, onScreen, updateOnScreen } from "./on-screen.ts";
 
 /** The guards of every action that takes a document off the screen. */
@@ -19,7 +24,9 @@ export function withDirtyCheckThen(
       const outcome = await settle(false).catch(() => "kept" as const);
       if (outcome !== "kept" || !(await mayAsk())) return outcome;
     }
-    return settle(true);
+    const outcome = await settle(true);
+    if (outcome === "refused") askAboutConflict();
+    return outcome;
   });
 }
 
@@ -56,7 +63,6 @@ async function settle(mayAsk: boolean): Promise<DirtyCheckOutcome> {
   // What stays on screen unsaved is tried again from time to time.
   const willRetry = () => updateOnScreen(document, { hasFailedSave: true });
   for (;;) {
-    // The person is already being asked, and nothing can be saved meanwhile.
     if (isInConflict()) return "refused";
     cancelAutosave();
     const outcome = await desktop()

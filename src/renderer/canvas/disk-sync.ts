@@ -9,8 +9,13 @@ export type DiskSyncState =
   | { readonly phase: "missing" }
   /** Another program has written a version that can't be opened, and the person has been told. */
   | { readonly phase: "unreadable"; readonly disk: DiskRevision }
-  /** Both the screen and the disk have changed, and the person is being asked. */
-  | { readonly phase: "conflict"; readonly disk: DiskRevision; readonly isUnreadable?: true };
+  /** Both the screen and the disk have changed, and the person is being asked, or soon will be. */
+  | {
+      readonly phase: "conflict";
+      readonly disk: DiskRevision;
+      readonly isUnreadable?: true;
+      readonly isAsked?: true;
+    };
 
 /** The file on disk, against the revision that the document was opened from or last saved as. */
 export type DiskObservation = OpenDocumentObservation;

@@ -202,6 +202,35 @@ test("keeping the edits overwrites only the revision that the person was asked a
   expect([file.writes, diskConflict.get()]).toEqual([1, undefined]);
 });
 
+test.each([
+  ["they pause", () => {}, false],
+  ["they save", ({ desktop }) => desktop.emit({ type: "save-requested" }), true],
+  ["they choose another tab", () => selectTab(tabIdAt(0)), true],
+] as const satisfies [string, (app: Editing) => unknown, boolean][])(
+  "whoever types on is asked about a conflict only when %s, and nothing is lost",
+  async (_, act, isAtOnce) => {
+    const keyboard = { isActive: false, hasFocus: false, isWindowActive: true };
+    const app = editing({ canvasKeyboard: () => ({ ...keyboard }) });
+    app.type();
+    await app.changeOnDisk(revision(1));
+    for (let second = 0; second < 60; second++) {
+      app.type();
+      await pass(1000);
+    }
+    expect([diskConflict.get(), app.file.writes]).toEqual([undefined, 0]);
+    expect(app.desktop.keepEdits.mock.calls.length).toBeGreaterThan(4);
+    act(app);
+    await pass(200);
+    expect(diskConflict.get()).toBe(isAtOnce ? "b.md" : undefined);
+    keyboard.isWindowActive = false;
+    await pass(200);
+    expect([diskConflict.get(), tabsOf()]).toEqual(["b.md", "a.md [b.md]"]);
+    resolveDiskConflict("keep");
+    await pass();
+    expect([app.file.writes, diskConflict.get()]).toEqual([1, undefined]);
+  },
+);
+
 test("an edit while the disk's bytes are read ends in the question, and no save passes it by", async () => {
   const { type, changeOnDisk, desktop, file, applyDiskBytes } = editing();
   const read = desktop.openDocumentBytes.getMockImplementation()!;
@@ -241,6 +270,7 @@ test("the question is only about the document on screen, and closes when that is
   desktop.emit({ ...conflict, agentId: "other" });
   expect(diskConflict.get()).toBeUndefined();
   desktop.emit(conflict);
+  await pass();
   expect(diskConflict.get()).toBeDefined();
   updateCanvas(JOB, withReload);
   expect(diskConflict.get()).toBeUndefined();
@@ -366,13 +396,17 @@ test("edits that the person keeps turn the agent's requests down, with the docum
   expect([tabsOf(), selectedCanvas.get()?.collapsed]).toEqual(["a.md [b.md]", false]);
 });
 
-test("while the person is asked about a conflict, the agent is refused at once", async () => {
+test("while the person is asked about a conflict, the agent is refused", async () => {
   const { type, changeOnDisk, desktop, request } = editing();
   type();
   await changeOnDisk(revision(1));
-  await expect(request({ op: "openDocument", docPath: "c.md", readOnly: false })).rejects.toThrow(
+  const refused = expect(
+    request({ op: "openDocument", docPath: "c.md", readOnly: false }),
+  ).rejects.toThrow(
     "the open document changed on disk since it was opened, so its edits were not saved and nothing was opened",
   );
+  await pass(LONGEST_BREAK_MS + 100);
+  await refused;
   expect(desktop.settleEdits).not.toHaveBeenCalled();
 });
 

@@ -10,7 +10,12 @@ import {
   replaceNatively,
   takeInDiskWrite,
 } from "./disk-reload.ts";
-import { type ConflictChoice, type DiskSyncEvent, stepDiskSync } from "./disk-sync.ts";
+import {
+  type ConflictChoice,
+  type DiskSyncEvent,
+  type DiskSyncState,
+  stepDiskSync,
+} from "./disk-sync.ts";
 import {
   type Autosave,
   isInConflict,
@@ -18,6 +23,7 @@ import {
   onScreen,
   updateOnScreen,
 } from "./on-screen.ts";
+import { waitForQuietWindow } from "./person-pause.ts";
 
 /**
  * Saving the document on screen. The main process does the writing; the page asks for it, and acts
@@ -37,7 +43,7 @@ export const unsavedChanges = derive([onScreen], (mount) => mount?.unsavedChange
 
 /** The path of the document about which the conflict dialog asks. */
 export const diskConflict = derive([onScreen], (mount) =>
-  mount?.diskSync.phase === "conflict"
+  mount?.diskSync.phase === "conflict" && mount.diskSync.isAsked
     ? (mount.document?.docPath ?? mount.embeddedPath)
     : undefined,
 );
@@ -51,20 +57,27 @@ export const isConflictUnreadable = derive(
 /** "refused": the file has changed on disk, and nothing was written. */
 export type PageSaveOutcome = "saved" | "refused" | "nothing-open";
 
+interface SaveOptions {
+  overwrite?: DiskRevision;
+  docPath?: string | undefined;
+  isUnasked?: boolean;
+}
+
 /**
  * Saves the document on screen. `overwrite` names a disk revision that may be lost, and `docPath` one of
  * the documents in a canvas page. A save that is unasked leaves out a document whose text was all deleted.
  * Rejects on failure.
  */
-export async function saveOpenDocument(options?: {
-  overwrite?: DiskRevision;
-  docPath?: string | undefined;
-  isUnasked?: boolean;
-}): Promise<PageSaveOutcome> {
-  if (isInConflict()) return "refused";
+export async function saveOpenDocument(options?: SaveOptions): Promise<PageSaveOutcome> {
+  const outcome = isInConflict() ? "refused" : await save(options);
+  if (outcome === "refused" && !options?.isUnasked) askAboutConflict();
+  return outcome;
+}
+
+async function save(options: SaveOptions | undefined): Promise<PageSaveOutcome> {
   const document = loadedDocument();
-  const save = options ? desktop().saveOpenDocument(options) : desktop().saveOpenDocument();
-  const result = await save.catch((error) => {
+  const saving = options ? desktop().saveOpenDocument(options) : desktop().saveOpenDocument();
+  const result = await saving.catch((error) => {
     updateOnScreen(document, { hasFailedSave: true });
     throw error;
   });
@@ -96,6 +109,21 @@ export function noteConflict(
   if (!document || document.docPath === docPath) {
     dispatchDiskSync(document, { type: "refused", disk });
   }
+}
+
+/** Asks at once about a conflict on screen, for a person who is saving or leaving the document. */
+export function askAboutConflict(): void {
+  const { document, diskSync } = onScreen.get() ?? {};
+  if (diskSync?.phase === "conflict") {
+    updateOnScreen(document, { diskSync: { ...diskSync, isAsked: true } });
+  }
+}
+
+/** Asks about a conflict once the person pauses, because the question takes the keyboard. */
+async function askInPause(conflict: DiskSyncState): Promise<void> {
+  const isOpen = () => onScreen.get()?.diskSync === conflict;
+  await waitForQuietWindow(isOpen);
+  if (isOpen()) askAboutConflict();
 }
 
 /** Notes an edit of the document on screen by the person. */
@@ -188,6 +216,7 @@ export function dispatchDiskSync(
   switch (effect.type) {
     case "ask":
       cancelAutosave();
+      askInPause(state).catch(reportAs("canvasKeyboard"));
       break;
     case "announce-missing":
       announceWhile(document, {

@@ -103,7 +103,7 @@ export function loadedDocument(): MountedDocument | undefined {
   return mount?.isLoaded && mount.document?.version === undefined ? mount.document : undefined;
 }
 
-/** Whether the person is being asked which version survives. Nothing is saved meanwhile. */
+/** Whether the person has yet to choose which version survives. Nothing is saved meanwhile. */
 export function isInConflict(): boolean {
   return onScreen.get()?.diskSync.phase === "conflict";
 }

@@ -20,7 +20,7 @@ export function canvasWindow(docPaths: string[], script: DesktopScript = {}) {
   const desktop = freshWindow({
     openDocumentDirty: () => null,
     settleEdits: () => ({ status: "settled" }),
-    canvasKeyboard: () => ({ isActive: false, hasFocus: false }),
+    canvasKeyboard: () => ({ isActive: false, hasFocus: false, isWindowActive: false }),
     ...script,
   });
   const onCanvasRequest = vi.fn<typeof kyrCanvasBridge.onRequest>(() => () => {});

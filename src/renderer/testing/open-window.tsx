@@ -18,7 +18,7 @@ export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript 
     getAuthStatus: () => ({ signedIn: false, required: false }),
     fsExists: () => ({ exists: true, kind: "file" }),
     settleEdits: () => ({ status: "settled" }),
-    canvasKeyboard: () => ({ isActive: false, hasFocus: false }),
+    canvasKeyboard: () => ({ isActive: false, hasFocus: false, isWindowActive: false }),
     ...script,
   });
   await renderScreen(<App />, desktop);

@@ -159,9 +159,9 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     capture(onFocusChange, "focusin", "focusout");
     // A frame that is removed while it has the keyboard gets no blur event.
     capture(({ isTrusted }) => isTrusted && isFocused && post("^blur"), "pagehide");
+    capture(onPress, "keydown", "pointerdown", "pointerup");
     if (!isForeign) return;
     capture(onPointer, "pointerdown", "pointerup", "pointercancel");
-    capture(onPress, "keydown", "pointerdown", "pointerup");
     capture(onTyping, "keydown", "keyup", "beforeinput", "paste");
   }
 
