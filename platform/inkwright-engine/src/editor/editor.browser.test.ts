@@ -503,6 +503,13 @@ test("Tab leads through the text, and works in it once somebody does", async () 
   await clickAt(left + 1, top + 8);
   await press("{Tab}");
   expect((await textsOf(document))[0]).toBe("\tone two");
+  // Whoever comes back later passes through again.
+  await press("{Escape}{Tab}{Tab}{Tab}");
+  expect(root.activeElement).toBeNull();
+  await clickAt(left + 1, top + 8);
+  await press("x{Escape}{Tab}{Tab}{Tab}");
+  expect(root.activeElement).toBeNull();
+  expect((await textsOf(document))[0]).toBe("x\tone two");
 });
 
 test("the Tab key leads into a long document, through it and out without laying out all of it", async () => {

@@ -11,6 +11,7 @@ export class TabPassage {
   /** The selection with which the keyboard came. */
   #arrival: string;
   #isAtWork = false;
+  /** Whether a Tab key is held that works in the text. One that leads on is released elsewhere. */
   #isTabDown = false;
 
   constructor(session: Session) {
@@ -35,7 +36,7 @@ export class TabPassage {
 
   noteKeyDown({ key, repeat }: KeyboardEvent): void {
     if (key !== "Tab") this.#isAtWork ||= !MODIFIERS.has(key);
-    else if (!repeat) this.#isTabDown = true;
+    else if (!repeat) this.#isTabDown = !this.leadsOn;
     else if (!this.#isTabDown) this.#arrive();
   }
 
