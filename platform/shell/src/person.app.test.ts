@@ -331,6 +331,23 @@ test("a dialog that opens while a page is to get the keyboard takes all keys", a
   await window.page.runScript("waiting.remove()");
 });
 
+test("the menu opens at once while a page is to get the keyboard, and what is typed around it comes there", async () => {
+  const view = await addView();
+  const chosenAt = await holdKeys();
+  const { page } = driver;
+  await page.keyboard.type("Dear ");
+  await page.keyboard.press("F10");
+  await page.locator("[role=menuitem]:focus").waitFor();
+  const received = receiveIn(view, chosenAt);
+  await page.keyboard.press("ArrowDown", { delay: 500 });
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("Ben", { delay: 20 });
+  await received;
+  await expect.poll(() => view.page.runScript("field.value")).toBe("Dear Ben");
+  view.page.close();
+  await window.page.runScript("waiting.remove()");
+});
+
 test("keys aren't kept for ever for a page that hangs, nor pressed where the person has gone since", async () => {
   const view = await addView();
   const text = driver.page.frameLocator("iframe").first().locator("#text");

@@ -48,7 +48,8 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     if (!event.isTrusted || event.isComposing) return;
     const chord = options.keyChord(event);
     const isForApp = accelerators.has(chord) && !EDITING.test(chord);
-    if (globalThis.kyrHoldKey?.(event, isForApp)) {
+    // The menu has the keyboard only for a while, as after a click on it.
+    if (chord !== options.menuKey && globalThis.kyrHoldKey?.(event, isForApp)) {
       event.preventDefault();
       event.stopImmediatePropagation();
       return;
