@@ -74,44 +74,55 @@ test("keys that come to a page just when others are given up aren't lost", async
   expect(send).toHaveBeenCalledWith("Input.dispatchKeyEvent", pressed);
 });
 
-test("keys that follow a command keep their order when the next place gets some of them early", async () => {
-  const key = (letter: string, time: number) => ({ key: letter, modifiers: 0, time });
-  const held = [key("q", 10)];
-  const send = vi.fn(async (_method: string, _params?: { type: string; key: string }) => ({
-    frameTree: { frame: { id: "window" } },
-    result: {},
-  }));
-  const session = { send } as unknown as DevToolsSession;
-  const answers = (answer: Record<string, unknown>) => async (_path: unknown, expression: string) =>
-    answer[expression.replace(/\(.*/, "")];
-  const pageWith = (own: (expression: string) => unknown[], inFrame: object = {}) =>
-    ({
-      evaluateInFrame: answers({ "document.hasFocus": true, kyrAwaitKeyboard: true, ...inFrame }),
-      evaluateInOwnFrames: async (expression: string) => own(expression),
-      focusedSession: session,
-    }) as unknown as BrowserPage;
-  const closed = pageWith((expression) => (expression === "kyrEndHold()" ? [held.splice(0)] : []));
-  const next = pageWith(() => [{ keys: [], hasKeyboard: true }]);
-  // The choice was made late, when the second key was already on its way.
-  const own = pageWith(() => [], {
-    kyrAwaitedChoice: 20,
-    kyrTakeKept: { keys: [key("a", 15), key("i", 25)], isAwaited: true },
-    kyrAwaitLeaving: new Promise(() => {}),
-  });
-  const handOver = new KeyboardHandOver({
-    page: own,
-    focusedPage: own,
-    frameSession: async () => session,
-    noteKeyboard,
-    moveKeyboard: async () => {},
-  });
-  await handOver.followCommand(closed);
-  await handOver.pass(next, { chosenAt: 20, focusElement: async () => {}, write: async () => {} });
-  const pressed = send.mock.calls.flatMap(([, event]) =>
-    event?.type === "keyDown" ? [event.key] : [],
-  );
-  expect(pressed.join("")).toBe("qai");
-});
+test.each([
+  ["its person is there", true],
+  ["they have gone elsewhere", false],
+])(
+  "keys that follow a command keep their order when the next place gets some of them early, and %s",
+  async (_, isAwaited) => {
+    const key = (letter: string, time: number) => ({ key: letter, modifiers: 0, time });
+    const held = [key("q", 10)];
+    const send = vi.fn(async (_method: string, _params?: { type: string; key: string }) => ({
+      frameTree: { frame: { id: "window" } },
+      result: {},
+    }));
+    const session = { send } as unknown as DevToolsSession;
+    const answers =
+      (answer: Record<string, unknown>) => async (_path: unknown, expression: string) =>
+        answer[expression.replace(/\(.*/, "")];
+    const pageWith = (own: (expression: string) => unknown[], inFrame: object = {}) =>
+      ({
+        evaluateInFrame: answers({ "document.hasFocus": true, kyrAwaitKeyboard: true, ...inFrame }),
+        evaluateInOwnFrames: async (expression: string) => own(expression),
+        focusedSession: session,
+      }) as unknown as BrowserPage;
+    const closed = pageWith((expression) =>
+      expression === "kyrEndHold()" ? [held.splice(0)] : [],
+    );
+    const next = pageWith(() => [{ keys: [], hasKeyboard: true }]);
+    // The choice was made late, when the second key was already on its way.
+    const own = pageWith(() => [], {
+      kyrAwaitedChoice: 20,
+      kyrTakeKept: { keys: [key("a", 15), key("i", 25)], isAwaited },
+      kyrAwaitLeaving: new Promise(() => {}),
+    });
+    const handOver = new KeyboardHandOver({
+      page: own,
+      focusedPage: own,
+      frameSession: async () => session,
+      noteKeyboard,
+      moveKeyboard: async () => {},
+    });
+    await handOver.followCommand(closed);
+    const write = vi.fn(async (_text: string) => {});
+    await handOver.pass(next, { chosenAt: 20, focusElement: async () => {}, write });
+    const pressed = send.mock.calls.flatMap(([, event]) =>
+      event?.type === "keyDown" ? [event.key] : [],
+    );
+    const written = write.mock.calls.map(([text]) => text);
+    expect([pressed.join(""), written.join("")]).toEqual(isAwaited ? ["qai", ""] : ["", "qai"]);
+  },
+);
 
 test("a page whose frame goes while keys are pressed there holds no more keys", async () => {
   const held = [{ key: "a", modifiers: 0, time: 1 }];

@@ -135,7 +135,9 @@ export class KeyboardHandOver {
       if (isTaken) await this.#window.moveKeyboard(own, own.focusPath);
       await this.#press(page, [], isTaken || page === own ? undefined : write);
     };
-    await Promise.all([write(kept?.keys ?? []), endHolding()]);
+    const caught = this.#caught.filter(({ choice }) => choice === chosenAt);
+    this.#caught = this.#caught.filter((key) => !caught.includes(key));
+    await Promise.all([write(inOrder([...(kept?.keys ?? []), ...caught])), endHolding()]);
   }
 
   /**
