@@ -30,12 +30,15 @@ export function selectAgent(agentId: string, options: SelectOptions = {}): void 
   if (agentId === selectedAgentId.get()) {
     latestChoice++;
     show();
-  } else goTo(show);
+  } else void goTo(show);
 }
 
-/** Shows a fresh new-task screen, which starts with the given document if there is one. */
-export function openNewDesk(file?: string): void {
-  goTo(() => {
+/**
+ * Shows a fresh new-task screen, which starts with the given document if there is one. Resolves when that is done,
+ * or the person stays.
+ */
+export function openNewDesk(file?: string): Promise<unknown> {
+  return goTo(() => {
     selectedAgentId.set(undefined);
     initialDocument.set(file);
     composerGeneration.update((generation) => generation + 1);
@@ -45,13 +48,13 @@ export function openNewDesk(file?: string): void {
 }
 
 /** Shows an empty new-task screen. */
-export function startNewJob(): void {
-  openNewDesk();
+export function startNewJob(): Promise<unknown> {
+  return openNewDesk();
 }
 
 /** Leaves the selected job and shows the settings. */
-export function openSettings(section: SettingsSectionId = "mcp-servers"): void {
-  goTo(() => {
+export function openSettings(section: SettingsSectionId = "mcp-servers"): Promise<unknown> {
+  return goTo(() => {
     settingsInitialSection.set(section);
     settingsRequestId.update((id) => id + 1);
     selectedAgentId.set(undefined);
@@ -78,9 +81,9 @@ export function deselectAgent(agentId: string): void {
 }
 
 /** Shows another screen once this one may be left, unless the person has chosen again by then. */
-function goTo(show: () => void): void {
+function goTo(show: () => void): Promise<unknown> {
   const choice = ++latestChoice;
-  void withDirtyCheckThen(() => {
+  return withDirtyCheckThen(() => {
     if (choice === latestChoice) show();
   });
 }
