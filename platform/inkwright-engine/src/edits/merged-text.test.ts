@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
 import { mergedText, type Token } from "./merged-text.ts";
 
-/** Words, gaps and markers such as "<a>". */
+/** Words, gaps, full stops, markers such as "<a>", and "¶" for the end of a paragraph. */
 function tokensOf(text: string): Token[] {
-  return (text.match(/<\w+>|\w+|\s+/g) ?? []).map((id) => ({
+  return (text.match(/<\w+>|\w+|\s+|[.¶]/g) ?? []).map((id) => ({
     id,
     look: "",
-    text: id.startsWith("<") ? "" : id,
-    endsBlock: false,
+    text: /^[<¶]/.test(id) ? "" : id,
+    endsBlock: id === "¶",
   }));
 }
 
@@ -65,6 +65,24 @@ test.each([
     "a word comes back before a marker whose other side has the word that it replaces",
     { before: "thirty <a>ten of", after: "thirty days<a> of", current: "thirty <a>ten of us" },
     "thirty days<a> of us",
+  ],
+  [
+    "a paragraph that others have written in the place of one of several keeps its full stop",
+    {
+      before: "One.¶My first.¶My last.¶",
+      after: "One.¶",
+      current: "One.¶Call the bank.¶My last.¶",
+    },
+    "One.¶Call the bank.¶",
+  ],
+  [
+    "a sentence that others have written in the place of a replaced one keeps all its words",
+    {
+      before: "my cat is in the house",
+      after: "a dog sat by the door",
+      current: "their bird is on the roof",
+    },
+    "their bird is on the roof",
   ],
   [
     "a marker goes when another program has written it before others",

@@ -57,7 +57,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     // What others have removed is no place that words could stand at.
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
-  const places = new Map(withoutChance(commonIn(before, current), before, current));
+  const places = new Map(commonIn(before, current));
   /** Where the pieces of the new text stand that the present one has, too. */
   let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
@@ -74,7 +74,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   /** Puts `fresh` in the place of the pieces of the old text from `start` to `end`. */
   function replace(start: number, end: number, fresh: readonly Piece[]): void {
     const whole = placeOfWhole(start, end);
-    const standing: number[] = [];
+    const found = new Map<number, number>();
     /** Markers that other programs have written in another order. */
     const moved: number[] = [];
     let isMissing = false;
@@ -82,12 +82,15 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       const each = before[index]!;
       const inOrder = whole === undefined ? places.get(index) : whole + index - start;
       const at = inOrder ?? markerPlaces.get(each.id);
-      if (at !== undefined && merge.isUntouched(each, current[at]!))
-        (inOrder === undefined ? moved : standing).push(at);
+      if (at !== undefined && merge.isUntouched(each, current[at]!)) {
+        if (inOrder === undefined) moved.push(at);
+        else found.set(index, at);
+      }
       // Some programs leave out a gap at the end of a paragraph.
       else isMissing ||= at !== undefined || !isGap(each);
     }
     if (fresh.length === 0) for (const at of moved) removed.add(at);
+    const standing = [...found.values()];
     // The gaps and signs between words that have gone aren't worth anything.
     const isGone = before.slice(start, end).some((each) => !isBetweenWords(each));
     if (standing.every((at) => isGone && isBetweenWords(current[at]!))) return;
@@ -97,10 +100,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       !isMissing &&
       current.slice(first, last).every((each, at) => goes.has(first + at) || isBare(each));
     if (!isWhole) {
-      // Less than half of it stands in the words of others by chance.
-      const size = sizeOf(standing.map((at) => current[at]!));
-      const isChance = 2 * size < sizeOf(before.slice(start, end));
-      if (fresh.length === 0 && !isChance) removeRemains(standing);
+      if (fresh.length === 0) removeRemains(withoutStrays(found, start, end));
       return;
     }
     if (wouldGlue(neighbour(first, -1), fresh, neighbour(last, 1))) return;
@@ -120,6 +120,17 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     const [from, around] = standingAt(places, start, end);
     const at = findTogether(idsOf(before.slice(start, end)), idsOf(around));
     return at === undefined ? undefined : from + at;
+  }
+
+  /** Where a text still stands. Less than half of a paragraph is only in the words of others by chance. */
+  function withoutStrays(found: ReadonlyMap<number, number>, start: number, end: number) {
+    let from = start;
+    return paragraphEnds(before, start, end).flatMap((to) => {
+      const own = before.slice(from, to);
+      const standing = own.flatMap((_, at) => found.get(from + at) ?? []);
+      from = to;
+      return 2 * sizeOf(standing.map((at) => current[at]!)) < sizeOf(own) ? [] : standing;
+    });
   }
 
   /** Removes what is left of text in which others have written, but no paragraph that has words of theirs. */
@@ -270,7 +281,7 @@ function commonIn(a: readonly Token[], b: readonly Token[]) {
   const textless = new Set(a.flatMap(({ id, text }) => (text === "" ? id : [])));
   const weightOf = (id: string) =>
     textless.has(id) ? TEXTLESS_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
-  return fromLineStarts(commonPieces(idsOf(a), idsOf(b), weightOf), a, b);
+  return withoutChance(fromLineStarts(commonPieces(idsOf(a), idsOf(b), weightOf), a, b), a, b);
 }
 
 /** Paragraphs may begin alike: what was only added or removed begins with one if it can. */
@@ -391,6 +402,14 @@ function isBetweenWords({ text }: Token): boolean {
 
 function isGap({ text }: Token): boolean {
   return text !== "" && text.trim() === "";
+}
+
+/** Where the paragraphs end that begin in a stretch, of which the last one may go on. */
+function paragraphEnds(pieces: readonly Token[], start: number, end: number): number[] {
+  const ends = pieces
+    .slice(start, end - 1)
+    .flatMap((each, at) => (each.endsBlock ? start + at + 1 : []));
+  return [...ends, end];
 }
 
 /** Whether a place is at the start of a paragraph. */
