@@ -1,6 +1,12 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
 import { originsOf, originsWithin, withOrigins } from "./origins.ts";
-import { characterDataOf, elementsOf, isSameAttributes, type XmlElement } from "./tree.ts";
+import {
+  characterDataOf,
+  descendants,
+  elementsOf,
+  isSameAttributes,
+  type XmlElement,
+} from "./tree.ts";
 
 /**
  * A tree with the content of `newer`, which was read anew. It shares with `earlier` the elements that are the
@@ -18,25 +24,50 @@ export function asNewerVersion(earlier: XmlElement, newer: XmlElement): XmlEleme
     children.every((node, index) => node === earlier.children[index]) &&
     isSameAttributes(attributes, earlier.attributes);
   if (isSame) return earlier;
-  return children.some((node) => typeof node === "string")
-    ? withKnownWords(earlier, newer)
-    : { name, attributes, children, key: earlier.key };
+  if (isText(newer)) {
+    noteKnownWords([earlier], [newer]);
+    return newer;
+  }
+  if (name === "w:p") {
+    // Other programs join runs that look the same, and split them.
+    const [before, after] = [earlier, newer].map((each) => descendants(each, isText));
+    if (before!.length !== after!.length) noteKnownWords(before!, after!);
+  }
+  return { name, attributes, children, key: earlier.key };
+}
+
+function isText({ children }: XmlElement): boolean {
+  return children.some((node) => typeof node === "string");
 }
 
 /** Notes that the words with which both texts begin and end are the same, so that a selection stays with them. */
-function withKnownWords(earlier: XmlElement, newer: XmlElement): XmlElement {
-  const [old, text] = [characterDataOf(earlier), characterDataOf(newer)];
+function noteKnownWords(earlier: readonly XmlElement[], newer: readonly XmlElement[]): void {
+  const [old, text] = [earlier, newer].map((list) => list.map(characterDataOf).join("")) as [
+    string,
+    string,
+  ];
   const [before, after] = [wordsOf(old), wordsOf(text)];
   const { start, end } = commonEnds(before, after);
   const [begin, rest] = [before.slice(0, start), before.slice(before.length - end)].map(
     (words) => words.join("").length,
   ) as [number, number];
-  const origins = originsOf(earlier, old);
-  return withOrigins(newer, [
+  const origins = earlier.flatMap((each) => originsOf(each, characterDataOf(each)));
+  const written = newer.map((each) => ({
+    key: each.key,
+    begin: 0,
+    length: characterDataOf(each).length,
+  }));
+  const known = [
     ...originsWithin(origins, 0, begin),
-    { key: newer.key, begin, length: text.length - rest - begin },
+    ...originsWithin(written, begin, text.length - rest),
     ...originsWithin(origins, old.length - rest, old.length),
-  ]);
+  ];
+  let at = 0;
+  for (const each of newer) {
+    const end = at + characterDataOf(each).length;
+    withOrigins(each, originsWithin(known, at, end));
+    at = end;
+  }
 }
 
 function wordsOf(text: string): string[] {

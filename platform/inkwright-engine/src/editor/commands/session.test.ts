@@ -23,7 +23,7 @@ import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { editRandomly, fingerprintOf } from "../../testing/random-edits.ts";
 import { deleteSelection } from "./deleting.ts";
-import { selectedText } from "./selection.ts";
+import { caretAt, selectedText } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
 import { removeRow } from "./tables.ts";
 import { typeText } from "./typing.ts";
@@ -264,6 +264,20 @@ test("undo writes no second row beside others' copy of it, in which they have wr
   session.travel("undo");
   expect(await textsOf(newer)).toEqual(await textsOf(await open(accounts("640.00 paid"))));
 });
+
+test.each(["Rent is due today, says Ann", "Rent is due on Monday, says Ann"])(
+  "who types goes on there when another program has joined the runs of “%s”",
+  async (text) => {
+    const written = paragraph(["Rent is due today", ", says Ann"]);
+    const session = new Session(storeOf(await open(docxOf(written))));
+    const { key } = paragraphsOf(bodyOf(session.snapshot.state))[0]!;
+    session.select(caretAt(key, 27));
+    const newer = await open(docxOf(paragraph(text)));
+    session.takeIn(storeOf(newer));
+    session.type(".");
+    expect(await textsOf(newer)).toEqual([`${text}.`]);
+  },
+);
 
 test("a selection stays with its words in a newer version", async () => {
   const bodyWith = (version: number, text: string) =>
