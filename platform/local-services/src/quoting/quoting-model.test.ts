@@ -236,6 +236,20 @@ test("of several versions of a document that say the same, one is quoted", () =>
   expect(quotes.map(({ text }) => text)).toEqual(["The fee is 5 euros."]);
 });
 
+test("what many documents say alike is quoted rather than a passage with one rarer word", () => {
+  const papers = Array.from(
+    { length: 20 },
+    (_, index) => `papers/${index}.docx#page=1&block=b1\tThe mill closed after a fire.`,
+  );
+  const plan = "plan.docx#page=1&block=b2\tThank the guide at the mill.";
+  const { answer } = converse(
+    ["Does a guide say that the mill closed after a fire?"],
+    ALL_TOOLS,
+    () => ["21 passages found.", ...papers, plan].join("\n"),
+  );
+  expect(answer).toMatch(/^.*\n\n“The mill closed after a fire.”/);
+});
+
 describe("an answer tells when documents that it doesn't quote say the same", () => {
   const answerFrom = (question: string, paths: readonly string[]) => {
     const lines = paths.map(
@@ -248,6 +262,7 @@ describe("an answer tells when documents that it doesn't quote say the same", ()
   test.each([
     ["Which essays mention the salmon?", "This is what I found"],
     ["Which of the pupils say that the salmon could not reach the river?", "This is what I found"],
+    ["Who writes that the salmon could not reach the river?", "This is what I found"],
     ["Did a dam stop the salmon on its way up the river?", "These come closest"],
   ])("%s", (question, opening) => {
     const answer = answerFrom(question, ["essays/anna.docx", "essays/ben.docx"]);

@@ -61,7 +61,7 @@ const WORTH_ADDING = 0.08;
 
 /**
  * The quotes that answer best, one from each place, best first. Words that occur in fewer sentences
- * weigh more.
+ * weigh more, however many documents say the same.
  */
 export function bestQuotes(
   passages: readonly Passage[],
@@ -69,9 +69,10 @@ export function bestQuotes(
   { limit, interest }: QuoteOptions,
 ): Quote[] {
   const sentences = matchSentences(passages, topic.words);
+  const different = [...new Map(sentences.map((sentence) => [sentence.text, sentence])).values()];
   const weights = topic.words.map(({ weight }, word) => {
-    const count = sentences.filter(({ found }) => (found[word] ?? 0) > NEARBY).length;
-    return weight * rarity(count, sentences.length);
+    const count = different.filter(({ found }) => (found[word] ?? 0) > NEARBY).length;
+    return weight * rarity(count, different.length);
   });
   const scored = excerptsOf(sentences).map((excerpt) => {
     const share = shareOf(excerpt.found, weights);

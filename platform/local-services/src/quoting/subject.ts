@@ -37,15 +37,21 @@ const ASKING = new Set(
   ),
 );
 
+const SAYING = "(?:says?|said|writes?|wrote|mentions?|mentioned|tells?|explains?|describes?)\\b";
+
 /**
  * Who or what says something, as in "Which of the pupils mention a lid?". A document rarely calls itself or its
  * writer so.
  */
-const SPEAKERS =
-  /\bwhich (?:of \p{L}+ )?((?:(?!do |does |did )\p{L}+ ){1,3}?)(?:says?|said|mentions?|mentioned|tells?|explains?|describes?)\b/iu;
+const SPEAKERS = new RegExp(
+  `\\bwhich (?:of \\p{L}+ )?((?:(?!do |does |did )\\p{L}+ ){1,3}?)${SAYING}`,
+  "iu",
+);
 
 /** Verbs that say little without the words around them. */
-const LIGHT = new Set("give take make use keep put go come happen work".split(" ").map(stemOf));
+const LIGHT = new Set(
+  "give take make use keep put go come happen work write wrote".split(" ").map(stemOf),
+);
 /** The weight of a word that a passage may lack and still answer. */
 const LIGHT_WEIGHT = 0.4;
 
@@ -71,7 +77,8 @@ const FACTS: readonly (readonly [RegExp, RegExp])[] = [
   [/\bwhy\b/i, /\b(?:because|due to|owing to|as a result|since|therefore|so that|reason)\b/i],
   [/\bwhere\b/i, /\b(?:in|at|to|from|near) (?:the )?\p{Lu}/u],
   [
-    /\bwho(?:m|se)?\b/i,
+    // Who says something is rarely named where it is said.
+    new RegExp(`\\bwho(?:m|se)?\\b(?! ${SAYING})`, "i"),
     /\b(?!(?:The|This|That|Each|Either|Any|All|No)\b)\p{Lu}\p{Ll}+ (?:\p{Lu}\. ?)?\p{Lu}\p{Ll}+|\b[Tt]he \p{Lu}\p{Ll}+/u,
   ],
 ];
