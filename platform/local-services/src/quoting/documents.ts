@@ -33,8 +33,12 @@ export function closestPaths(paths: readonly string[], text: string): string[] {
 function isNamed(path: string, text: string): boolean {
   const name = path.slice(path.lastIndexOf("/") + 1).toLowerCase();
   const plain = name.replace(/\.\w+$/, "");
-  const words = text.toLowerCase();
-  return words.includes(name) || (/[ _\d-]/.test(plain) && words.includes(plain));
+  return hasWords(text, name) || (/[ _\d-]/.test(plain) && hasWords(text, plain));
+}
+
+/** Whether a text has these words, and not only as the beginning or end of longer ones. */
+function hasWords(text: string, words: string): boolean {
+  return new RegExp(`(?<![\\p{L}\\d])${RegExp.escape(words)}(?![\\p{L}\\d])`, "iu").test(text);
 }
 
 function isAmong(path: string, documents: readonly string[]): boolean {

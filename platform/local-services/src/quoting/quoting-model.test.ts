@@ -250,6 +250,18 @@ test("what many documents say alike is quoted rather than a passage with one rar
   expect(answer).toMatch(/^.*\n\n“The mill closed after a fire.”/);
 });
 
+test("a question about Emma Clarke isn't answered from Emma Clark's paper", () => {
+  const papers = [
+    "papers/Emma%20Clark.docx#page=1&block=b1\tThe pond is one metre deep.",
+    "papers/Emma%20Clarke.docx#page=1&block=b1\tThe pond is two metres deep.",
+  ];
+  const { answer } = converse(["How deep is the pond that Emma Clarke measured?"], ALL_TOOLS, () =>
+    ["2 passages found.", ...papers].join("\n"),
+  );
+  expect(answer).toContain("two metres");
+  expect(answer).not.toContain("one metre");
+});
+
 describe("an answer tells when documents that it doesn't quote say the same", () => {
   const answerFrom = (question: string, paths: readonly string[]) => {
     const lines = paths.map(
