@@ -75,9 +75,11 @@ async function settle(mayAsk: boolean): Promise<DirtyCheckOutcome> {
       if (outcome.hasDiscarded || pendingAutosave() === undefined) return "proceeded";
       continue;
     }
+    if (outcome.status === "conflict") {
+      noteConflict(document, outcome);
+      return "refused";
+    }
     willRetry();
-    if (outcome.status !== "conflict") return "kept";
-    noteConflict(document, outcome);
-    return "refused";
+    return "kept";
   }
 }

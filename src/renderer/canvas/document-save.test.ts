@@ -247,6 +247,19 @@ test("an edit while the disk's bytes are read ends in the question, and no save 
   expect(topMountKey.get()).toBe("job b.md#1");
 });
 
+test("whoever has given up their edits isn't asked again while the disk's version is being loaded", async () => {
+  const { type, file, desktop } = editing();
+  type();
+  file.disk = revision(1);
+  selectTab(tabIdAt(0));
+  await pass();
+  expect(diskConflict.get()).toBe("b.md");
+  desktop.settleEdits.mockReturnValue(new Promise(() => {}));
+  resolveDiskConflict("reload");
+  await pass(2 * SAVE_RETRY_MS);
+  expect(diskConflict.get()).toBeUndefined();
+});
+
 test("a text has its caret in the same line after the disk's version was chosen", async () => {
   const { type, changeOnDisk, viewer } = editing();
   type();
