@@ -128,7 +128,8 @@ test("nothing is typed in the document that a key of the menu leads away from", 
   await keyboard.type("My ");
   await showsText(person.app.window, "My Dear Ben,");
   await keyboard.press("ControlOrMeta+n");
-  await keyboard.type("Compare these leases.", { delay: 30 });
+  // A space would press the button that has the keyboard on the next screen.
+  await keyboard.type("Compare", { delay: 30 });
   await person.button(/^Open a folder/).waitFor();
   expect(await textsOf(await open(new Uint8Array(bytesOf("letter.docx"))))).toEqual([
     "My Dear Ben,",
