@@ -246,7 +246,7 @@ test("whoever answers the question about a change on disk goes on in their Word 
   await showsText(person.app.window, "My old Dear Ben,");
 });
 
-test("what is typed after a document was loaded anew doesn't go to the chat", async () => {
+test("whoever has the disk's version loaded goes on typing in that, and not in the chat", async () => {
   const work = await workOn({ "notes.md": "Owls." });
   const { person, write, editor } = work;
   const { keyboard } = person.app.window;
@@ -256,8 +256,8 @@ test("what is typed after a document was loaded anew doesn't go to the chat", as
   write("notes.md", "Theirs");
   await keyboard.press("ControlOrMeta+s");
   await person.button("Discard mine, load from disk").click();
-  await editor.getByText("Theirs").waitFor();
-  await expect.poll(() => work.page.locator(":focus").getAttribute("id")).toBe("canvas-pane");
+  await work.page.getByTestId("disk-conflict-dialog").waitFor({ state: "detached" });
   await keyboard.type("Big ");
+  await editor.getByText("Big Theirs").waitFor();
   expect(await person.message().inputValue()).toBe("");
 });

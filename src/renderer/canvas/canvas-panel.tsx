@@ -2,7 +2,7 @@ import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DiskConflictDialog } from "@kyr/agent-ui/viewer/disk-conflict-dialog.tsx";
 import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
 import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { deskFor } from "../desk/use-desk.ts";
 import { fsGeneration, selectedAgentId } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
@@ -12,6 +12,7 @@ import { handleCanvasMessage } from "./canvas-messages.ts";
 import { closeTab, collapseCanvas, selectTab, selectVersion } from "./canvas-operations.ts";
 import { panelError, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { paneSize } from "./context-announcer.ts";
+import type { ConflictChoice } from "./disk-sync.ts";
 import { enterDocument, isInDocument } from "./document-keyboard.ts";
 import { listVersions, loadBytes, restoreVersion } from "./document-reads.ts";
 import {
@@ -107,17 +108,21 @@ export function DiskConflictQuestion() {
 function ConflictDialog({ docPath }: { docPath: string }) {
   const isUnreadable = useStore(isConflictUnreadable);
   const [wasInDocument] = useState(isInDocument);
+  const resolved = useRef(Promise.resolve());
+  const resolve = (choice: ConflictChoice) => {
+    resolved.current = resolveDiskConflict(choice);
+  };
   useEffect(() => {
     // By itself, the focus would return to what had it last in this page, which is not a native viewer.
-    if (wasInDocument) return () => void enterDocument(Promise.resolve());
+    if (wasInDocument) return () => void enterDocument(resolved.current);
     return undefined;
   }, [wasInDocument]);
   return (
     <DiskConflictDialog
       docPath={docPath}
       isUnreadable={isUnreadable}
-      onReload={() => resolveDiskConflict("reload")}
-      onKeep={() => resolveDiskConflict("keep")}
+      onReload={() => resolve("reload")}
+      onKeep={() => resolve("keep")}
     />
   );
 }

@@ -195,20 +195,21 @@ export function isBehindDisk(): boolean {
   return isInConflict() || (onScreen.get()?.runningTakeIns ?? 0) > 0;
 }
 
-/** Takes the person's answer to the conflict dialog. */
-export function resolveDiskConflict(choice: ConflictChoice): void {
-  if (isInConflict()) dispatchDiskSync(onScreen.get()?.document, { type: "resolved", choice });
+/** Takes the person's answer to the conflict dialog. Resolves when the version that they have chosen is on its way to the screen. */
+export async function resolveDiskConflict(choice: ConflictChoice): Promise<void> {
+  if (isInConflict())
+    await dispatchDiskSync(onScreen.get()?.document, { type: "resolved", choice });
 }
 
 /**
  * Steps the disk sync and starts its effect, which sees the new state. Does nothing once the document
  * has left the screen. The event has no document when it is about one inside a canvas page, whose file
- * is not followed.
+ * is not followed. Resolves when edits that are given up have left the screen.
  */
-export function dispatchDiskSync(
+export async function dispatchDiskSync(
   document: MountedDocument | undefined,
   event: DiskSyncEvent,
-): void {
+): Promise<void> {
   const mount = onScreen.get();
   if (!mount || mount.document !== document) return;
   const { state, effect } = stepDiskSync(mount.diskSync, event);
@@ -235,7 +236,7 @@ export function dispatchDiskSync(
       if (document) takeInOrAsk(document, effect.disk).catch(reportAs("observeOpenDocument"));
       break;
     case "discard":
-      discardMine(document, document?.docPath ?? mount.embeddedPath, effect.disk).catch(
+      await discardMine(document, document?.docPath ?? mount.embeddedPath, effect.disk).catch(
         reportAs("saveOpenDocument"),
       );
       break;
