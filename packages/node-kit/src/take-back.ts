@@ -13,6 +13,9 @@ const MOST_COMPARED = 2_000_000;
 
 const LINE_ENDS = /(?<=\n)/;
 
+/** Lines, each with the empty ones around it. */
+const LINES = /\s*\S.*\n*|\s+/g;
+
 /** Chinese and Japanese are written without gaps, so that each character counts as a word. */
 export const UNSPACED = String.raw`\p{Ideographic}\p{sc=Hiragana}\p{sc=Katakana}`;
 
@@ -231,10 +234,7 @@ function changesNow(
   }
   // Of what was replaced, a part can't come back for a part.
   if (insert !== "") return [];
-  const left = stretchesLeft(from, to, others);
-  // Less than half of it stands in the words of others by chance.
-  const size = left.reduce((sum, each) => sum + sizeOf(now.slice(each.from, each.to)), 0);
-  if (2 * size < sizeOf(after.slice(from, to))) return [];
+  const left = remainsOf(from, to, after, now, others);
   return left.flatMap((stretch) => carefully({ ...stretch, insert }, now, ""));
 }
 
@@ -257,9 +257,37 @@ function placeOfWhole(
   return at === undefined ? undefined : start + words.slice(0, at).join("").length;
 }
 
+interface Stretch {
+  readonly from: number;
+  to: number;
+}
+
+/** Where a text still stands. Less than half of a line is only in the words of others by chance. */
+function remainsOf(
+  from: number,
+  to: number,
+  after: string,
+  now: string,
+  others: OthersChanges,
+): Stretch[] {
+  const remains: Stretch[] = [];
+  let start = from;
+  for (const line of after.slice(from, to).match(LINES) ?? []) {
+    const end = start + line.length;
+    const stretches = stretchesLeft(start, end, others);
+    start = end;
+    const size = stretches.reduce((sum, each) => sum + sizeOf(now.slice(each.from, each.to)), 0);
+    if (2 * size < sizeOf(line)) continue;
+    const last = remains.at(-1);
+    if (last && last.to === stretches[0]?.from) last.to = stretches.shift()!.to;
+    remains.push(...stretches);
+  }
+  return remains;
+}
+
 /** Where the stretches from one place to another are now that others have left as they were. */
-function stretchesLeft(from: number, to: number, { near, moved }: OthersChanges) {
-  const stretches: { from: number; to: number }[] = [];
+function stretchesLeft(from: number, to: number, { near, moved }: OthersChanges): Stretch[] {
+  const stretches: Stretch[] = [];
   let [start, growth] = [from, moved];
   for (const change of near) {
     if (change.from >= to) break;
