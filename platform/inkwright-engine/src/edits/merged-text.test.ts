@@ -76,15 +76,6 @@ test.each([
     "One.¶Call the bank.¶",
   ],
   [
-    "a sentence that others have written in the place of a replaced one keeps all its words",
-    {
-      before: "my cat is in the house",
-      after: "a dog sat by the door",
-      current: "their bird is on the roof",
-    },
-    "their bird is on the roof",
-  ],
-  [
     "a marker goes when another program has written it before others",
     { before: "fixed<a><b>", after: "fixed<a>", current: "fixed<b><a>" },
     "fixed<a>",

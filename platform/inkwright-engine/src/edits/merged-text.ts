@@ -57,7 +57,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     // What others have removed is no place that words could stand at.
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
-  const places = new Map(commonIn(before, current));
+  const places = new Map(withoutChance(commonIn(before, current), before, current));
   /** Where the pieces of the new text stand that the present one has, too. */
   let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
@@ -281,7 +281,7 @@ function commonIn(a: readonly Token[], b: readonly Token[]) {
   const textless = new Set(a.flatMap(({ id, text }) => (text === "" ? id : [])));
   const weightOf = (id: string) =>
     textless.has(id) ? TEXTLESS_WEIGHT : id.trim() === "" ? 1 : WORD_WEIGHT;
-  return withoutChance(fromLineStarts(commonPieces(idsOf(a), idsOf(b), weightOf), a, b), a, b);
+  return fromLineStarts(commonPieces(idsOf(a), idsOf(b), weightOf), a, b);
 }
 
 /** Paragraphs may begin alike: what was only added or removed begins with one if it can. */
