@@ -141,18 +141,13 @@ export function takenBack(
   const isStillThere = back.some(({ from, to }) => from === to)
     ? finderOfRemains(old, present)
     : () => false;
-  let [text, end] = ["", 0];
-  let [next, moved, grown] = [0, 0, 0];
+  const around = othersAround(theirs);
+  let [text, end, grown] = ["", 0, 0];
   for (const change of back) {
     const start = change.from + grown;
     grown += growthBy(change);
     if (change.from === change.to && isStillThere(start, start + change.insert.length)) continue;
-    for (; next < theirs.length && theirs[next]!.to < change.from; next++) {
-      moved += growthBy(theirs[next]!);
-    }
-    let last = next;
-    while (last < theirs.length && theirs[last]!.from <= change.to) last++;
-    const others = { near: theirs.slice(next, last), moved };
+    const others = around(change.from, change.to);
     for (const { from, to, insert } of changesNow(change, mine, present, others)) {
       text += present.slice(end, from) + insert;
       end = to;
@@ -192,6 +187,19 @@ interface OthersChanges {
   readonly near: readonly TextChange[];
   /** How many characters those before them have added. */
   readonly moved: number;
+}
+
+/** Returns a function that finds what others have changed around a stretch. It is asked in the order of the text. */
+function othersAround(theirs: readonly TextChange[], before = 0) {
+  let [next, moved] = [0, before];
+  return (from: number, to: number): OthersChanges => {
+    for (; next < theirs.length && theirs[next]!.to < from; next++) {
+      moved += growthBy(theirs[next]!);
+    }
+    let last = next;
+    while (last < theirs.length && theirs[last]!.from <= to) last++;
+    return { near: theirs.slice(next, last), moved };
+  };
 }
 
 function growthBy({ from, to, insert }: TextChange): number {
@@ -271,10 +279,11 @@ function remainsOf(
   others: OthersChanges,
 ): Stretch[] {
   const remains: Stretch[] = [];
+  const around = othersAround(others.near, others.moved);
   let start = from;
   for (const line of after.slice(from, to).match(LINES) ?? []) {
     const end = start + line.length;
-    const stretches = stretchesLeft(start, end, others);
+    const stretches = stretchesLeft(start, end, around(start, end));
     start = end;
     const size = stretches.reduce((sum, each) => sum + sizeOf(now.slice(each.from, each.to)), 0);
     if (2 * size < sizeOf(line)) continue;
