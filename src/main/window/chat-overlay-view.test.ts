@@ -1,10 +1,12 @@
 import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createChatOverlayView } from "./chat-overlay-view.ts";
 
 const WINDOW = {} as ShellWindow;
 const DRAWN = Promise.resolve();
 const BOX = { x: 1, y: 2, width: 3, height: 4 };
+
+afterEach(() => vi.useRealTimers());
 
 function recordedOverlay() {
   const page = {
@@ -13,6 +15,8 @@ function recordedOverlay() {
     isDestroyed: vi.fn(() => false),
     hasCrashed: vi.fn(() => false),
     on: vi.fn((_: "crashed", _listener: () => void) => () => {}),
+    runScript: vi.fn(async (): Promise<unknown> => 0),
+    crash: vi.fn(),
   };
   const view = { page, setBounds: vi.fn(), setVisible: vi.fn(), setBackgroundColor: vi.fn() };
   const overlay = createChatOverlayView({
@@ -59,6 +63,25 @@ test("a page that keeps crashing is hidden, and loaded again when the chat is pl
   overlay.place(BOX);
   expect(page.loadUrl).toHaveBeenCalledTimes(2);
   expect(view.setVisible).toHaveBeenLastCalledWith(true);
+});
+
+test("a page that no longer answers is ended when the chat is put away, and no other", async () => {
+  vi.useFakeTimers();
+  const { overlay, page } = recordedOverlay();
+  overlay.attach(WINDOW, DRAWN);
+  page.runScript.mockReturnValue(Promise.withResolvers<void>().promise);
+  overlay.place(null);
+  overlay.place(BOX);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.crash).not.toHaveBeenCalled();
+  overlay.place(null);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.crash).toHaveBeenCalledOnce();
+  page.runScript.mockResolvedValue(0);
+  overlay.place(BOX);
+  overlay.place(null);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(page.crash).toHaveBeenCalledOnce();
 });
 
 test("belongs to one window at a time", () => {

@@ -2,6 +2,10 @@ import type { ShellPage } from "@kyr/shell/page.ts";
 import type { EmbeddedView, Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { withRejectionOrigin } from "../diagnostics/rejection-origin.ts";
 import { recoverFromCrashes } from "./crash-recovery.ts";
+import { crashIfHung } from "./viewer-page.ts";
+
+/** How long the page may be busy, as with a long chat on a slow machine, until it counts as hung. */
+const PATIENCE_MS = 30_000;
 
 /** The transparent view in which the selected job's chat floats over the documents. */
 export interface ChatOverlayView {
@@ -22,6 +26,7 @@ interface ChatOverlayParts {
 /** Makes the overlay, which has no view until it is attached. */
 export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView {
   let view: EmbeddedView | undefined;
+  let isShown = false;
 
   async function load({ page }: EmbeddedView): Promise<void> {
     const url = new URL(parts.rendererUrl());
@@ -48,6 +53,10 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
 
     place(bounds) {
       if (!view) throw new Error("the chat overlay view is not attached to a window");
+      // On a busy machine, the browser can stop drawing a page, which then waits for that forever.
+      // The person still has the docked chat, and finds a working page when this one is shown again.
+      if (!bounds && isShown) void crashIfHung(view.page, PATIENCE_MS);
+      isShown = bounds !== null;
       if (!bounds) return view.setVisible(false);
       if (view.page.hasCrashed()) void load(view);
       const { x, y, width, height } = bounds;

@@ -91,12 +91,15 @@ export async function showCitationIn(page: ShellPage, target: CitationTarget): P
 }
 
 /**
- * Ends the process of a page that no longer answers, so that its document is mounted in another.
+ * Ends the process of a page that no longer answers, so that what it showed is loaded in another.
  * Returns whether it has done so.
  */
-export async function crashIfHung(page: ShellPage): Promise<boolean> {
+export async function crashIfHung(
+  page: ShellPage,
+  patienceMs = ANSWER_TIMEOUT_MS,
+): Promise<boolean> {
   const answer = page.runScript("0").catch(() => {});
-  if ((await valueWithin(answer, ANSWER_TIMEOUT_MS)) !== TIMED_OUT) return false;
+  if ((await valueWithin(answer, patienceMs)) !== TIMED_OUT) return false;
   page.crash();
   return true;
 }
