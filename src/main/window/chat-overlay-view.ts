@@ -42,6 +42,7 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
       view = created;
       view.setBackgroundColor("#00000000");
       view.setVisible(false);
+      isShown = false;
       void drawn.then(() => load(created));
       recoverFromCrashes(created.page, {
         load: () => load(created),
