@@ -58,12 +58,12 @@ async function readWritten(
 }
 
 /**
- * Whether these may be only the first bytes of a text: they are fewer than before, and don't end as it did, which
- * is mostly with a line.
+ * Whether these may be only the first bytes of a text: they don't reach the line with which it ended before, nor
+ * end as it did.
  */
 function isCutShort(bytes: Uint8Array, before: string): boolean {
   const end = new TextEncoder().encode(before.slice(-2)).at(-1);
-  return bytes.length < before.length && bytes.at(-1) !== end;
+  return bytes.length <= before.trimEnd().lastIndexOf("\n") && bytes.at(-1) !== end;
 }
 
 /** What takes in the changes of the documents on screen, by mount key. */

@@ -173,11 +173,12 @@ test("a clean text takes in a change on disk, and is reloaded when it can't", as
 });
 
 test.each([
-  ["at once when others have deleted words", "one\nthree\n", 0],
+  ["at once when others have deleted words", "one\nthree four", 0],
+  ["at once when others have deleted its last words", "one\ntwo\nthree", 0],
   ["once no more comes when it may be cut short", "one\ntw", LONGEST_WRITE_PAUSE_MS],
 ])("a text is taken in %s", async (_, text, wait) => {
   const { changeOnDisk, applyDiskBytes, desktop, viewer } = editing();
-  handleViewerReady({ ...viewer, text: () => "one\ntwo\nthree\n" });
+  handleViewerReady({ ...viewer, text: () => "one\ntwo\nthree four" });
   const bytes = new TextEncoder().encode(text);
   desktop.openDocumentBytes.mockResolvedValue({ bytes, revision: revision(1) });
   await changeOnDisk(revision(1));
