@@ -467,7 +467,7 @@ test("every author's words can be read where a comment or a change is marked", a
   }
 });
 
-test("Tab leads on from what a search or a citation has shown, and types nothing there", async () => {
+test("Tab leads on from what a search, a citation or a new comment is about, and types nothing there", async () => {
   const { editor, document, root, select } = await mountEditor(PLAIN);
   const leadsOn = async () => {
     await press("{Shift+Tab}");
@@ -481,6 +481,10 @@ test("Tab leads on from what a search or a citation has shown, and types nothing
   const place = { pointer: `${BODY}/2`, range: { begin: 0, end: 3 } };
   await editor.navigateTo(await createDocumentLocation(await document.saveDocument(), place));
   editor.focus();
+  await leadsOn();
+  select([0, 0], [0, 4]);
+  await press("{Control+/}Add Comment{Enter}Why?{Enter}");
+  await expect.element(page.getByRole("article", { name: /Why/ })).toBeInTheDocument();
   await leadsOn();
   expect((await textsOf(document))[0]).toBe("onex two");
 });

@@ -103,7 +103,10 @@ async function askForText(
 ): Promise<void> {
   const fields: Question["fields"] = [{ label: "Comment", kind: "lines", value }];
   const text = (await controls.ask({ title, submit, fields, subject, change }))?.[0]?.trim();
-  if (text) session.change((state, editing) => change(state, editing, text));
+  if (!text) return;
+  session.change((state, editing) => change(state, editing, text));
+  // The words that the comment is about are still selected. Tab leads on to its card, and doesn't replace them.
+  session.arrive();
 }
 
 /** Asks for a new comment on the selection. With an empty one, it is attached to the word at the caret. */
