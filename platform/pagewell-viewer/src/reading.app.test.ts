@@ -250,6 +250,7 @@ test("the search says that it is still looking, until it has read every page", a
   const seen = await status.evaluate((element) => (element as unknown as { seen: string[] }).seen);
   expect(seen).toContain("Searching…");
   expect(seen).not.toContain("No matches");
+  expect(seen.filter((words, index) => words === seen[index - 1])).toEqual([]);
 });
 
 test("the search finds words and numbers that are drawn from the right", async () => {

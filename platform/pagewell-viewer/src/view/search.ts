@@ -98,14 +98,19 @@ export class SearchBar {
   }
 
   #showProgress(): void {
+    const words = this.#progressInWords();
+    // Screen readers read it out whenever it is set.
+    if (words !== this.#count.textContent) this.#count.textContent = words;
+  }
+
+  #progressInWords(): string {
     const { state, matchesCount } = this.#progress;
     const { current, total } = matchesCount;
     const isReading = this.#pages.finder.isReading;
-    if (!this.#query.value) this.#count.textContent = "";
-    else if (total > 0 && current > 0)
-      this.#count.textContent = `${current} of ${total}${isReading ? " so far…" : ""}`;
-    else if (isReading) this.#count.textContent = "Searching…";
-    else if (state === FindState.NOT_FOUND) this.#count.textContent = "No matches";
+    if (!this.#query.value) return "";
+    if (total > 0 && current > 0) return `${current} of ${total}${isReading ? " so far…" : ""}`;
+    if (isReading) return "Searching…";
+    return state === FindState.NOT_FOUND ? "No matches" : this.#count.textContent;
   }
 }
 
