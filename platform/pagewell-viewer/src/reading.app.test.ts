@@ -262,9 +262,9 @@ test("the search finds words and numbers that are drawn from the right", async (
   const { page, frame, button } = await view(await samplePdf([line]));
   await button("Search").click();
   await page.keyboard.type("days 30 within");
-  await frame.getByText("1 of 1").waitFor();
   const marks = frame.locator(".highlight.selected");
-  expect((await marks.allTextContents()).join(" ")).toBe("days 30 within");
+  await expect.poll(() => marks.allTextContents()).toEqual(["days", "30", "within"]);
+  await frame.getByText("1 of 1").waitFor();
 });
 
 test.each([
@@ -283,9 +283,9 @@ test.each([
   const { page, frame, button } = await view(await pdf.save());
   await button("Search").click();
   await page.keyboard.type("coniferous");
-  await frame.getByText("1 of 1").waitFor();
   const marks = frame.locator(".highlight.selected");
-  expect(await marks.allTextContents()).toEqual([start, "ous"]);
+  await expect.poll(() => marks.allTextContents()).toEqual([start, "ous"]);
+  await frame.getByText("1 of 1").waitFor();
 });
 
 test("the outline leads to its pages", async () => {
@@ -588,8 +588,8 @@ test("a form that is made of XML is drawn and searched, and can't be filled in",
   await viewer.frame.getByRole("status").getByText("read-only").waitFor();
   await viewer.button("Search").click();
   await viewer.page.keyboard.type("permit");
-  await viewer.frame.getByText("1 of 1").waitFor();
-  expect(await viewer.frame.locator(".highlight.selected").allTextContents()).toEqual(["permit"]);
+  const marks = viewer.frame.locator(".highlight.selected");
+  await expect.poll(() => marks.allTextContents()).toEqual(["permit"]);
   const found = viewer.run(({ instance }) => instance.findText("permit"));
   await expect(found).rejects.toThrow("no text can be located");
 });
