@@ -1,3 +1,4 @@
+import axe from "axe-core";
 import { unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -300,6 +301,16 @@ test("pictures and text boxes are drawn; a linked picture is a labelled box and 
     [...root.querySelectorAll(".labelled-box, .text-box")].map(({ textContent }) => textContent),
   ).toEqual(["Picture", "Boxed"]);
   expect(root.innerHTML).not.toContain("example.org");
+});
+
+test("the name of what can't be drawn is easily read, also in a header, whose text is pale", async () => {
+  const section = '<w:sectPr><w:headerReference w:type="default" r:id="header"/></w:sectPr>';
+  // The header has no picture of this id.
+  const header = paragraph([picture()]);
+  const { root } = await mountEditor(docxOf([paragraph("one"), section], { header }));
+  expect(root.querySelector("header .labelled-box")?.textContent).toBe("Picture");
+  const { violations } = await axe.run(root.host, { runOnly: ["color-contrast"] });
+  expect(violations.flatMap(({ nodes }) => nodes.map(({ html }) => html))).toEqual([]);
 });
 
 test("a picture's address doesn't hold its bytes, which would take seconds for photos", async () => {
