@@ -26,7 +26,9 @@ export interface DocumentToken extends Token {
 /** Longer paragraphs are compared as a whole. */
 const LONGEST_PARAGRAPH = 50_000;
 
-const WORDS_AND_GAPS = new RegExp(`${SPACED_LETTER}+|\\s+|.\\p{M}*`, "gsu");
+/** An amount such as 1,250.00 is one word, so that no part of it comes or goes alone. */
+const WORD = String.raw`${SPACED_LETTER}+(?:(?<=\p{N})[.,](?=\p{N})${SPACED_LETTER}+)*`;
+const WORDS_AND_GAPS = new RegExp(`${WORD}|\\s+|.\\p{M}*`, "gsu");
 
 /** What the reference of a note, or a marker of a comment, stands for. */
 export function companionOf(

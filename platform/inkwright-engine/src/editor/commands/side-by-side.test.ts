@@ -347,6 +347,13 @@ test.each<{
     redone: ["Now: Pets[Or not.] stay.", "Signed. Call the bank."],
   },
   {
+    change: "nothing of an amount in which others have written",
+    mine: (session) => replace(session, 1, 7, 7, " 16,00"),
+    theirs: (session) => replace(session, 1, 13, 13, "0,00"),
+    undone: ["Pets[Or not.] stay.", "Signed. 16,000,00"],
+    redone: ["Now: Pets[Or not.] stay.", "Signed. 16,000,00"],
+  },
+  {
     change: "the end of a paragraph, when others have written behind it",
     mine: (session) => {
       select(session, 0, 5);
