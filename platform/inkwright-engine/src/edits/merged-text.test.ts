@@ -76,6 +76,15 @@ test.each([
     "One.¶Call the bank.¶",
   ],
   [
+    "a word that others have written, too, isn't replaced in a new paragraph of theirs",
+    {
+      before: "Call the bank¶",
+      after: "Dear Mrs Hale¶",
+      current: "Nobody was here¶Lock the¶",
+    },
+    "Nobody was here¶Lock the¶",
+  ],
+  [
     "a marker goes when another program has written it before others",
     { before: "fixed<a><b>", after: "fixed<a>", current: "fixed<b><a>" },
     "fixed<a>",

@@ -58,6 +58,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
   const places = new Map(withoutChance(commonIn(before, current), before, current));
+  for (const index of straysAmong(places, before)) places.delete(index);
   /** Where the pieces of the new text stand that the present one has, too. */
   let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
@@ -344,6 +345,19 @@ function withoutChance(
     [i, j] = [pair[0] + 1, pair[1] + 1];
   }
   return [...kept, ...run.slice(0, -1)];
+}
+
+/** The words of paragraphs of which less than half is left. They are in the words of others by chance. */
+function straysAmong(places: ReadonlyMap<number, number>, pieces: readonly Token[]): number[] {
+  let from = 0;
+  return paragraphEnds(pieces, 0, pieces.length).flatMap((to) => {
+    const own = pieces.slice(from, to);
+    const left = own.flatMap((each, at) =>
+      places.has(from + at) && each.text !== "" ? from + at : [],
+    );
+    from = to;
+    return 2 * sizeOf(left.map((at) => pieces[at]!)) < sizeOf(own) ? left : [];
+  });
 }
 
 /** Leaves out the markers within what was added. They come with it, or not at all. */
