@@ -29,11 +29,33 @@ export function closestPaths(paths: readonly string[], text: string): string[] {
   return paths.filter((_, index) => counts[index] === most);
 }
 
+/**
+ * The passages elsewhere that have the name of a document which the request names without its ending. A
+ * person's paper bears their name, and so does their row in a list.
+ */
+export function alsoNamed(passages: readonly Passage[], { text }: Request): Passage[] {
+  const names = new Set(passages.map(({ target }) => nameOf(placeOf(target).path)));
+  const meant = [...names].filter((name) => !hasWords(text, name) && isNamed(name, text));
+  return passages.filter(
+    ({ target, text: words }) =>
+      !isNamed(placeOf(target).path, text) &&
+      meant.some((name) => hasWords(words, withoutEnding(name))),
+  );
+}
+
 /** Whether a text has a document's file name, or all of one that is more than a single word. */
 function isNamed(path: string, text: string): boolean {
-  const name = path.slice(path.lastIndexOf("/") + 1).toLowerCase();
-  const plain = name.replace(/\.\w+$/, "");
+  const name = nameOf(path);
+  const plain = withoutEnding(name);
   return hasWords(text, name) || (/[ _\d-]/.test(plain) && hasWords(text, plain));
+}
+
+function nameOf(path: string): string {
+  return path.slice(path.lastIndexOf("/") + 1);
+}
+
+function withoutEnding(name: string): string {
+  return name.replace(/\.\w+$/, "");
 }
 
 /** Whether a text has these words, and not only as the beginning or end of longer ones. */

@@ -1,5 +1,5 @@
 import type { AnswerPart, Model } from "../gateway/conversation.ts";
-import { closestPaths, inScope, pathsIn } from "./documents.ts";
+import { alsoNamed, closestPaths, inScope, pathsIn } from "./documents.ts";
 import { type Intent, intentOf } from "./intent.ts";
 import { notesOn } from "./notes.ts";
 import {
@@ -147,10 +147,18 @@ function quotesFor(
     if (said.includes(wording.quoted(text))) return subject.repeatWorth;
     return placeOf(target).path === request.onScreen ? 1.2 : 1;
   };
-  const candidates = inScope([...passages.values()], request).filter(
-    ({ target }) => !except?.has(placeOf(target).path),
-  );
-  return bestQuotes(candidates, subject, { limit: MOST_QUOTES, interest }).map((quote) => {
+  const best = (candidates: readonly Passage[]) =>
+    bestQuotes(
+      candidates.filter(({ target }) => !except?.has(placeOf(target).path)),
+      subject,
+      { limit: MOST_QUOTES, interest },
+    );
+  const meant = inScope([...passages.values()], request);
+  const quotes = best(meant);
+  const further = quotes.some(({ isAnswer }) => isAnswer)
+    ? []
+    : alsoNamed([...passages.values()], request);
+  return (further.length > 0 ? best([...meant, ...further]) : quotes).map((quote) => {
     const { rest, ...whole } = quote;
     const isLast = passages.get(quote.target)?.text.endsWith(quote.text);
     return rest && isLast ? quote : whole;
