@@ -14,7 +14,10 @@ export interface Passage {
   target: string;
   text: string;
   isHeading: boolean;
-  /** The document's title and the heading above it, where the document was read in order. */
+  /**
+   * The document's title and the heading above it, where the document was read in order. A row that a search
+   * found has the headings of its columns.
+   */
   heading?: string;
   /** The next passage, where it goes on with this one's last sentence, as on the next page of a PDF. */
   rest?: Passage;
@@ -36,7 +39,7 @@ export function passagesIn(result: string): Passage[] {
   const linesTarget = linesTargetIn(lines[0] ?? "");
   const pairs = linesTarget ? paragraphsIn(lines.slice(1), linesTarget) : withWholeRows(lines);
   const withWholeWords = brokenWordJoiner(result);
-  return pairs.flatMap(([target, shown]) => {
+  return pairs.flatMap(([target, shown, heading]) => {
     const text = isWordTarget(target) ? shown.replace(CLAUSE_NUMBER, "") : shown;
     if (!target.includes("#") || !text) return [];
     const plain = withWholeWords(plainText(target, text));
@@ -45,6 +48,7 @@ export function passagesIn(result: string): Passage[] {
       target,
       text: plain,
       isHeading: isHeading(text),
+      ...(heading && { heading }),
       ...(unchanged !== undefined && { unchanged }),
     };
     if (text === shown) return passage;
@@ -55,23 +59,31 @@ export function passagesIn(result: string): Passage[] {
 /** A line above the cells of a Word table that a search found, or that were read. */
 const ROW_OF_CELLS = /^\((?:row: (.*)|(?:.*, )?table \w+, row \d.*)\)$/;
 
+/** A line above the rows of a Word table that a search found: the headings of its columns. */
+const HEADINGS_OF_COLUMNS = /^\(columns: (.*)\)$/;
+
 /** In characters. The cells of longer rows hold texts that say enough by themselves. */
 const LONGEST_ROW = 300;
 
-/** The target and text of each line. Cells of a Word table are one passage, which has the text of their row. */
-function withWholeRows(lines: readonly string[]): [string, string][] {
+/**
+ * The target and text of each line. Cells of a Word table are one passage, which has the text of their row, and
+ * the headings of its columns.
+ */
+function withWholeRows(lines: readonly string[]): [string, string, string?][] {
   const parts: { place: string; found: [string, string][] }[] = [{ place: "", found: [] }];
   for (const line of lines) {
     const pair = cutAtTab(line);
     if (pair[0]) parts.at(-1)!.found.push(pair);
     else parts.push({ place: line, found: [] });
   }
-  return parts.flatMap(({ place, found }) => {
+  let columns: string | undefined;
+  return parts.flatMap(({ place, found }): [string, string, string?][] => {
     const [isRow, whole] = ROW_OF_CELLS.exec(place) ?? [];
     const cells = found.map(([, text]) => text);
     const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
+    if (!isRow) columns = HEADINGS_OF_COLUMNS.exec(place)?.[1];
     if (!row || row.length > LONGEST_ROW) return found;
-    return [[found.find(([, text]) => text)?.[0] ?? "", row]];
+    return [[found.find(([, text]) => text)?.[0] ?? "", row, columns]];
   });
 }
 

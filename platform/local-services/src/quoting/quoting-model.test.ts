@@ -265,12 +265,17 @@ test("a question about Emma Clarke isn't answered from Emma Clark's paper", () =
 test("what a list says about somebody is found, also when their own paper bears their name", () => {
   const found = [
     "papers/Emma%20Clark.docx#page=1&block=b1\tName: Emma Clark",
-    "marks.docx#page=1&block=b2\t6 | Emma Clark | 17",
-    "marks.docx#page=1&block=b3\t7 | Emma Clarke | 22",
+    "(columns: No. | Name | Total)",
+    "(row: 6 | Emma Clark | 17)",
+    "marks.docx#page=1&block=b2\tEmma Clark",
+    "(row: 7 | Emma Clarke | 22)",
+    "marks.docx#page=1&block=b3\tEmma Clarke",
   ];
   const answerTo = (question: string) =>
     converse([question], ALL_TOOLS, () => ["3 passages found.", ...found].join("\n")).answer;
-  expect(answerTo("What is Emma Clark's total?")).toContain("“6 | Emma Clark | 17”");
+  expect(answerTo("What is Emma Clark's total?")).toMatch(
+    /^This is what I found:\n\n“6 \| Emma Clark \| 17”/,
+  );
   expect(answerTo("What is Emma Clark's total?")).not.toContain("Emma Clarke");
   expect(answerTo("What is the total in Emma Clark.docx?")).not.toContain("17");
 });
