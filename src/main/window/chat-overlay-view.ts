@@ -54,7 +54,7 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
 
     place(bounds) {
       if (!view) throw new Error("the chat overlay view is not attached to a window");
-      // On a busy machine, the browser can stop drawing a page, which then waits for that forever.
+      // This page has been seen to hang for good on a busy machine, for an unknown reason in the browser.
       // The person still has the docked chat, and finds a working page when this one is shown again.
       if (!bounds && isShown) void crashIfHung(view.page, PATIENCE_MS);
       isShown = bounds !== null;

@@ -14,6 +14,7 @@ import { citedLines, setCitation } from "./cited-lines.ts";
 import { findBar, openFindBar } from "./find-bar.ts";
 import { highlightedMarkdown } from "./markdown-highlighting.ts";
 import { keptHistory, type OutsideWriter, ownHistory, redo, writtenBy } from "./own-history.ts";
+import { quickDrags } from "./quick-drags.ts";
 import { replacementsAround } from "./source-ranges.ts";
 import { editorTheme } from "./source-theme.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
@@ -109,6 +110,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     ownHistory(),
     drawSelection(),
     caretAtRowEnd,
+    quickDrags(),
     EditorView.lineWrapping,
     // Those of every text field. The default ones also delete, move and comment out lines.
     keymap.of(standardKeymap),

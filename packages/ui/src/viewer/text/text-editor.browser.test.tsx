@@ -103,6 +103,18 @@ test("the cells of a table keep their order on screen behind an Arabic name", as
     .toEqual(["يوسف", "11", "13"]);
 });
 
+test("what is dragged quickly is what was selected", async () => {
+  const { exported } = await open("a.txt", "first line\nsecond line\nthird line\n");
+  const line = (text: string) => page.getByText(text);
+  await line("first line").tripleClick();
+  // The mouse is at its target with the first move.
+  await userEvent.dragAndDrop(line("first line"), line("third line"), {
+    sourcePosition: { x: 30, y: 8 },
+    targetPosition: { x: 1, y: 8 },
+  });
+  expect(new TextDecoder().decode(await exported())).toBe("second line\nfirst line\nthird line\n");
+});
+
 test("the caret can be seen", async () => {
   await open("a.txt", "one");
   const { caretColor, color } = getComputedStyle(page.getByText("one").element());
