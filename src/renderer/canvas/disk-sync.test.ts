@@ -8,7 +8,7 @@ import {
 
 const TRACKING: DiskSyncState = { phase: "tracking" };
 const MISSING: DiskSyncState = { phase: "missing" };
-const CONFLICT: DiskSyncState = { phase: "conflict", disk: "first" };
+const CONFLICT: DiskSyncState = { phase: "conflict", disk: "first", isAsked: true };
 
 const observed = (observation: DiskObservation, dirty = false): DiskSyncEvent => ({
   type: "observed",
@@ -29,7 +29,7 @@ test.each<[DiskSyncEvent, string, string]>([
     const { state, effect } = stepDiskSync(from, event);
     return [...Object.values(state), effect.type].join(" ");
   });
-  expect(steps).toEqual([fromTracking, fromMissing, "conflict first none"]);
+  expect(steps).toEqual([fromTracking, fromMissing, "conflict first true none"]);
 });
 
 test("a version that can't be opened is read once", () => {

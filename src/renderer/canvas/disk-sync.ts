@@ -62,7 +62,11 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
     const keep = event.choice === "keep";
     return tracking(keep ? { type: "save", overwrite: disk } : { type: "discard", disk });
   }
-  if (state.phase === "conflict") return { state, effect: NONE };
+  if (state.phase === "conflict") {
+    // The person is asked about the version that is there by then.
+    const disk = state.isAsked ? state.disk : (versionIn(event) ?? state.disk);
+    return disk === state.disk ? { state, effect: NONE } : conflict(disk, state);
+  }
   if (event.type === "refused") return conflict(event.disk, state);
   if (event.type === "unreadable") {
     const { disk, reason } = event;
@@ -88,6 +92,13 @@ export function stepDiskSync(state: DiskSyncState, event: DiskSyncEvent): DiskSy
       return tracking({ type: "reload", disk });
     }
   }
+}
+
+/** The version that another program has written. */
+function versionIn(event: DiskSyncEvent): DiskRevision | undefined {
+  if (event.type === "refused") return event.disk;
+  if (event.type !== "observed" || event.observation.kind !== "moved") return undefined;
+  return event.observation.disk;
 }
 
 function tracking(effect: DiskSyncEffect): DiskSyncStep {

@@ -218,6 +218,7 @@ test.each([
       app.type();
       await pass(1000);
     }
+    await app.changeOnDisk(revision(2));
     expect([diskConflict.get(), app.file.writes]).toEqual([undefined, 0]);
     expect(app.desktop.keepEdits.mock.calls.length).toBeGreaterThan(4);
     act(app);
