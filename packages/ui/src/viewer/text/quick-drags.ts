@@ -6,15 +6,14 @@ import { EditorView } from "@codemirror/view";
  * takes a long first move for a new selection, so whoever drags quickly would move other words than they selected.
  */
 export function quickDrags(): Extension {
-  let isPressedInSelection = false;
+  let press: MouseEvent | undefined;
   return EditorView.domEventHandlers({
-    mousedown(event, view) {
-      const { from, to } = view.state.selection.main;
-      const place = view.posAtCoords({ x: event.clientX, y: event.clientY }) ?? -1;
-      isPressedInSelection = event.detail === 1 && from <= place && place < to;
+    mousedown(event) {
+      press = event;
     },
     mousemove(event) {
-      if (isPressedInSelection && event.buttons > 0) event.stopPropagation();
+      // CodeMirror has prevented every other press, and selects from there.
+      if (press?.defaultPrevented === false && event.buttons > 0) event.stopPropagation();
     },
   });
 }

@@ -1,5 +1,5 @@
 import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { drawWithoutDelay } from "../../testing/draw-without-delay.ts";
 import { accessibilityViolations, renderScreen } from "../../testing/render-screen.tsx";
@@ -113,6 +113,21 @@ test("what is dragged quickly is what was selected", async () => {
     targetPosition: { x: 1, y: 8 },
   });
   expect(new TextDecoder().decode(await exported())).toBe("second line\nfirst line\nthird line\n");
+});
+
+test("whoever comes back from another field selects in what they had selected before", async () => {
+  const { exported } = await open("a.txt", "first line\nsecond line\n");
+  const line = (text: string) => page.getByText(text);
+  await line("first line").tripleClick();
+  const field = document.body.appendChild(document.createElement("textarea"));
+  onTestFinished(() => field.remove());
+  field.focus();
+  await userEvent.dragAndDrop(line("first line"), line("second line"), {
+    sourcePosition: { x: 1, y: 8 },
+    targetPosition: { x: 1, y: 8 },
+  });
+  await userEvent.keyboard("{Delete}");
+  expect(new TextDecoder().decode(await exported())).toBe("second line\n");
 });
 
 test("the caret can be seen", async () => {
