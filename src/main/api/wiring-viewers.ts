@@ -11,6 +11,7 @@ import type { TextEdge } from "@kyr/shell/page.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import { embedJson } from "../live-documents/evaluate.ts";
 import { canvasKeyboard } from "../window/canvas-keyboard.ts";
+import type { ChatOverlayView } from "../window/chat-overlay-view.ts";
 import { lastingCrashTest } from "../window/crash-recovery.ts";
 import type { ViewerPool } from "../window/viewer-pool.ts";
 import { documentKey, type ViewerOpenRequest } from "../window/viewer-request.ts";
@@ -33,6 +34,7 @@ const DESK_PREVIEW_AGENT = "desk-preview";
 /** What the methods on native viewers need. */
 export interface ViewerMethodServices extends DocumentOpenerServices {
   viewerPool: ViewerPool;
+  chatOverlay: Pick<ChatOverlayView, "page">;
   viewerMetering: Pick<ViewerServices, "metered" | "viewerToken" | "hostedBaseUrl">;
   outsideDocuments: OutsideDocuments;
   pageZoomFactor(): number;
@@ -205,7 +207,12 @@ export function createViewerMethods(
         new Set(tabs.map(([agentId, subpath]) => documentKey({ agentId, subpath }))),
       ),
     viewerPage: async (slot) => viewerPool.slot(slot).currentPage(),
-    canvasKeyboard: () => canvasKeyboard(services.mainWindow()?.page, viewerPool.slot(0).page),
+    canvasKeyboard: () =>
+      canvasKeyboard(
+        services.mainWindow()?.page,
+        viewerPool.slot(0).page,
+        services.chatOverlay.page,
+      ),
     async passKeyboard(slot, chosenAt) {
       const page = services.mainWindow()?.page;
       const focusElement = async () => page?.runScript("__kyrDocumentKeyboard.focus()");

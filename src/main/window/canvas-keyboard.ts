@@ -10,11 +10,12 @@ const ANSWER_BUDGET_MS = 2000;
 export async function canvasKeyboard(
   window: ShellPage | undefined,
   viewer: ShellPage | undefined,
+  floatingChat: ShellPage | undefined,
 ): Promise<CanvasKeyboard> {
   const canvasPage = window?.frames().find(({ url }) => url.startsWith(`${CANVAS_SCHEME}:`));
   const frame = canvasPage ?? viewer?.frames()[0];
-  const [since, sinceInWindow] = await Promise.all(
-    [frame, window?.frames()[0]].map(
+  const [since, ...sinceElsewhere] = await Promise.all(
+    [frame, window?.frames()[0], floatingChat?.frames()[0]].map(
       (each) => each && valueWithin(each.sincePress(), ANSWER_BUDGET_MS),
     ),
   );
@@ -22,7 +23,7 @@ export async function canvasKeyboard(
   const isActive = since === TIMED_OUT ? !canvasPage : isJustNow(since);
   return {
     isActive,
-    isWindowActive: isActive || isJustNow(sinceInWindow),
+    isWindowActive: isActive || sinceElsewhere.some(isJustNow),
     hasFocus: canvasPage ? await isInFrame(window!) : (viewer?.isFocused() ?? false),
   };
 }

@@ -9,6 +9,8 @@ const PATIENCE_MS = 30_000;
 
 /** The transparent view in which the selected job's chat floats over the documents. */
 export interface ChatOverlayView {
+  /** Undefined while no view is attached. */
+  readonly page: ShellPage | undefined;
   /** Creates the view in a new window, hidden. Its page loads when the window's first screen is `drawn`. */
   attach(window: ShellWindow, drawn: Promise<void>): ShellPage;
   /** Shows the view at these window pixels, or hides it with null. */
@@ -36,6 +38,10 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
   }
 
   return {
+    get page() {
+      return view?.page;
+    },
+
     attach(window, drawn) {
       if (view) throw new Error("the chat overlay view is already attached");
       const created = parts.createView(window);
