@@ -63,7 +63,8 @@ async function readWritten(
  */
 function isCutShort(bytes: Uint8Array, before: string): boolean {
   const end = new TextEncoder().encode(before.slice(-2)).at(-1);
-  return bytes.length <= before.trimEnd().lastIndexOf("\n") && bytes.at(-1) !== end;
+  const lastLine = Math.max(0, before.trimEnd().lastIndexOf("\n"));
+  return bytes.length <= lastLine && bytes.at(-1) !== end;
 }
 
 /** What takes in the changes of the documents on screen, by mount key. */

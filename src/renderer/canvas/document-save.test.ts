@@ -172,13 +172,16 @@ test("a clean text takes in a change on disk, and is reloaded when it can't", as
   expect(topMountKey.get()).toBe("job b.md#1");
 });
 
+const LINES = "one\ntwo\nthree four";
+
 test.each([
-  ["at once when others have deleted words", "one\nthree four", 0],
-  ["at once when others have deleted its last words", "one\ntwo\nthree", 0],
-  ["once no more comes when it may be cut short", "one\ntw", LONGEST_WRITE_PAUSE_MS],
-])("a text is taken in %s", async (_, text, wait) => {
+  ["at once when others have deleted words", LINES, "one\nthree four", 0],
+  ["at once when others have deleted its last words", LINES, "one\ntwo\nthree", 0],
+  ["once no more comes when it may be cut short", LINES, "one\ntw", LONGEST_WRITE_PAUSE_MS],
+  ["once no more comes when its only line is gone", "one", "", LONGEST_WRITE_PAUSE_MS],
+])("a text is taken in %s", async (_, before, text, wait) => {
   const { changeOnDisk, applyDiskBytes, desktop, viewer } = editing();
-  handleViewerReady({ ...viewer, text: () => "one\ntwo\nthree four" });
+  handleViewerReady({ ...viewer, text: () => before });
   const bytes = new TextEncoder().encode(text);
   desktop.openDocumentBytes.mockResolvedValue({ bytes, revision: revision(1) });
   await changeOnDisk(revision(1));
