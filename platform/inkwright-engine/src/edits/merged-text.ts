@@ -58,7 +58,8 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     pieces.filter(({ id }) => !markersBefore.has(id) || markersNow.has(id)),
   ) as [Piece[], Piece[]];
   const places = new Map(withoutChance(commonIn(before, current), before, current));
-  for (const index of straysAmong(places, before)) places.delete(index);
+  const kept = withoutEnclosedMarkers(commonIn(before, after), before, after);
+  for (const index of straysAmong(before, places, new Map(kept))) places.delete(index);
   /** Where the pieces of the new text stand that the present one has, too. */
   let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
@@ -240,8 +241,6 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     return current[next];
   }
 
-  const kept = withoutEnclosedMarkers(commonIn(before, after), before, after);
-
   function change(): void {
     removed.clear();
     added.clear();
@@ -347,16 +346,26 @@ function withoutChance(
   return [...kept, ...run.slice(0, -1)];
 }
 
-/** The words of paragraphs of which less than half is left. They are in the words of others by chance. */
-function straysAmong(places: ReadonlyMap<number, number>, pieces: readonly Token[]): number[] {
+/**
+ * The words that others have left of paragraphs that were rewritten, by them and by the change: of these, each has
+ * less than half. They are in the words of others by chance.
+ */
+function straysAmong(
+  pieces: readonly Token[],
+  places: ReadonlyMap<number, number>,
+  kept: ReadonlyMap<number, number>,
+): number[] {
   let from = 0;
   return paragraphEnds(pieces, 0, pieces.length).flatMap((to) => {
     const own = pieces.slice(from, to);
-    const left = own.flatMap((each, at) =>
-      places.has(from + at) && each.text !== "" ? from + at : [],
-    );
+    const [left, same] = [places, kept].map((each) =>
+      own.flatMap(({ text }, at) => (each.has(from + at) && text !== "" ? from + at : [])),
+    ) as [number[], number[]];
     from = to;
-    return 2 * sizeOf(left.map((at) => pieces[at]!)) < sizeOf(own) ? left : [];
+    const isRewritten = [left, same].every(
+      (each) => 2 * sizeOf(each.map((at) => pieces[at]!)) < sizeOf(own),
+    );
+    return isRewritten ? left : [];
   });
 }
 

@@ -333,6 +333,13 @@ test.each<{
     redone: ["Now: Pets[Or not.] stay.", "Signed. By us. By me."],
   },
   {
+    change: "a sentence, when others have rewritten the longer one before it",
+    mine: (session) => replace(session, 1, 7, 7, " By me."),
+    theirs: (session) => replace(session, 1, 0, 7, "Paid!"),
+    undone: ["Pets[Or not.] stay.", "Paid!"],
+    redone: ["Now: Pets[Or not.] stay.", "Paid! By me."],
+  },
+  {
     change: "nothing of a sentence that others have rewritten with one of its words",
     mine: (session) => replace(session, 1, 0, 0, "the "),
     theirs: (session) => replace(session, 1, 0, 10, "Forget the payment"),
