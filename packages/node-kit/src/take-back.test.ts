@@ -34,6 +34,7 @@ test.each([
     "- 1\n- Call the bank\n- Pay the rent",
     "- 1\n- Call the bank",
   ],
+  ["most of a line by removing words", "one", "one\n- my own new item", "one\n- my", "one"],
   ["a word of an item", "one", "one\n- my new item", "one\n- my their item", "one\n- their"],
   ["the word beside a deleted one", "one my two", "one two", "1 two", "1 my two"],
   ["the line above a deleted word", "The fee", "fee", "Their line\nfee", "Their line\nThe fee"],

@@ -270,7 +270,9 @@ interface Stretch {
   to: number;
 }
 
-/** Where a text still stands. Less than half of a line is only in the words of others by chance. */
+/**
+ * Where a text still stands. Less than half of a line is in the words of others by chance, if they have written there.
+ */
 function remainsOf(
   from: number,
   to: number,
@@ -283,10 +285,12 @@ function remainsOf(
   let start = from;
   for (const line of after.slice(from, to).match(LINES) ?? []) {
     const end = start + line.length;
-    const stretches = stretchesLeft(start, end, around(start, end));
+    const changes = around(start, end);
+    const stretches = stretchesLeft(start, end, changes);
     start = end;
     const size = stretches.reduce((sum, each) => sum + sizeOf(now.slice(each.from, each.to)), 0);
-    if (2 * size < sizeOf(line)) continue;
+    const hasTheirs = changes.near.some((each) => each.insert.trim() !== "");
+    if (hasTheirs && 2 * size < sizeOf(line)) continue;
     const last = remains.at(-1);
     if (last && last.to === stretches[0]?.from) last.to = stretches.shift()!.to;
     remains.push(...stretches);
