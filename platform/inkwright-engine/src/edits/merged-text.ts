@@ -59,7 +59,8 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   ) as [Piece[], Piece[]];
   const places = new Map(withoutChance(commonIn(before, current), before, current));
   const kept = withoutEnclosedMarkers(commonIn(before, after), before, after);
-  for (const index of straysAmong(before, places, new Map(kept))) places.delete(index);
+  const common = new Set(places.values());
+  for (const index of straysAmong(before, places, new Map(kept), hasTheirs)) places.delete(index);
   /** Where the pieces of the new text stand that the present one has, too. */
   let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
@@ -124,15 +125,26 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
     return at === undefined ? undefined : from + at;
   }
 
-  /** Where a text still stands. Less than half of a paragraph is only in the words of others by chance. */
+  /**
+   * Where a text still stands. Less than half of a paragraph is in the words of others by chance, if they have written
+   * there.
+   */
   function withoutStrays(found: ReadonlyMap<number, number>, start: number, end: number) {
     let from = start;
     return paragraphEnds(before, start, end).flatMap((to) => {
       const own = before.slice(from, to);
       const standing = own.flatMap((_, at) => found.get(from + at) ?? []);
+      const isLittle = 2 * sizeOf(standing.map((at) => current[at]!)) < sizeOf(own);
+      const isChance = standing.length > 0 && isLittle && hasTheirs(from, to);
       from = to;
-      return 2 * sizeOf(standing.map((at) => current[at]!)) < sizeOf(own) ? [] : standing;
+      return isChance ? [] : standing;
     });
+  }
+
+  /** Whether others have written where the old text has its pieces from `start` to `end`. */
+  function hasTheirs(start: number, end: number): boolean {
+    const [from, around] = standingAt(places, start, end);
+    return around.some((each, at) => isContent(each) && !common.has(from + at));
   }
 
   /** Removes what is left of text in which others have written, but no paragraph that has words of theirs. */
@@ -354,6 +366,7 @@ function straysAmong(
   pieces: readonly Token[],
   places: ReadonlyMap<number, number>,
   kept: ReadonlyMap<number, number>,
+  hasTheirs: (start: number, end: number) => boolean,
 ): number[] {
   let from = 0;
   return paragraphEnds(pieces, 0, pieces.length).flatMap((to) => {
@@ -361,11 +374,12 @@ function straysAmong(
     const [left, same] = [places, kept].map((each) =>
       own.flatMap(({ text }, at) => (each.has(from + at) && text !== "" ? from + at : [])),
     ) as [number[], number[]];
-    from = to;
     const isRewritten = [left, same].every(
       (each) => 2 * sizeOf(each.map((at) => pieces[at]!)) < sizeOf(own),
     );
-    return isRewritten ? left : [];
+    const isChance = left.length > 0 && isRewritten && hasTheirs(from, to);
+    from = to;
+    return isChance ? left : [];
   });
 }
 

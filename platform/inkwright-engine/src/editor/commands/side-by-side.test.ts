@@ -340,6 +340,16 @@ test.each<{
     redone: ["Now: Pets[Or not.] stay.", "Paid! By me."],
   },
   {
+    change: "a sentence, of which others have removed most",
+    mine: (session) => replace(session, 1, 7, 7, " Send the letter to me."),
+    theirs: (session) => {
+      select(session, 1, 8, 24);
+      session.run(deleteSelection);
+    },
+    undone: ["Pets[Or not.] stay.", "Signed."],
+    redone: ["Now: Pets[Or not.] stay.", "Signed. to me."],
+  },
+  {
     change: "nothing of a sentence that others have rewritten with one of its words",
     mine: (session) => replace(session, 1, 0, 0, "the "),
     theirs: (session) => replace(session, 1, 0, 10, "Forget the payment"),
