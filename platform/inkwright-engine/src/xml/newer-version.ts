@@ -1,5 +1,5 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
-import { originsOf, originsWithin, withOrigins } from "./origins.ts";
+import { type Origin, originsOf, originsWithin, withOrigins } from "./origins.ts";
 import {
   characterDataOf,
   descendants,
@@ -40,7 +40,10 @@ function isText({ children }: XmlElement): boolean {
   return children.some((node) => typeof node === "string");
 }
 
-/** Notes that the words with which both texts begin and end are the same, so that a selection stays with them. */
+/**
+ * Notes that the words with which both texts begin and end are the same, so that a selection stays with them. Those
+ * between keep what was noted before, unless the same words were found at an end.
+ */
 function noteKnownWords(earlier: readonly XmlElement[], newer: readonly XmlElement[]): void {
   const [old, text] = [earlier, newer].map((list) => list.map(characterDataOf).join("")) as [
     string,
@@ -57,12 +60,26 @@ function noteKnownWords(earlier: readonly XmlElement[], newer: readonly XmlEleme
     begin: 0,
     length: characterDataOf(each).length,
   }));
+  const noted = newer.flatMap((each) => originsOf(each, characterDataOf(each)));
+  const left = originsWithin(origins, begin, old.length - rest);
+  const isLeft = (part: Origin) =>
+    left.some(
+      ({ key, begin: first, length }) =>
+        key === part.key && first <= part.begin && part.begin + part.length <= first + length,
+    );
+  let at = begin;
+  const between = after.slice(start, after.length - end).flatMap((word) => {
+    const [from, to] = [at, at + word.length];
+    at = to;
+    const known = originsWithin(noted, from, to);
+    return known.every(isLeft) ? known : originsWithin(written, from, to);
+  });
   const known = [
     ...originsWithin(origins, 0, begin),
-    ...originsWithin(written, begin, text.length - rest),
+    ...between,
     ...originsWithin(origins, old.length - rest, old.length),
   ];
-  let at = 0;
+  at = 0;
   for (const each of newer) {
     const end = at + characterDataOf(each).length;
     withOrigins(each, originsWithin(known, at, end));

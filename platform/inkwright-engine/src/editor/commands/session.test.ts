@@ -265,17 +265,35 @@ test("undo writes no second row beside others' copy of it, in which they have wr
   expect(await textsOf(newer)).toEqual(await textsOf(await open(accounts("640.00 paid"))));
 });
 
-test.each(["Rent is due today, says Ann", "Rent is due on Monday, says Ann"])(
-  "who types goes on there when another program has joined the runs of “%s”",
-  async (text) => {
-    const written = paragraph(["Rent is due today", ", says Ann"]);
-    const session = new Session(storeOf(await open(docxOf(written))));
+test.each([
+  [
+    ["Rent is due today", ", says Ann"],
+    27,
+    ["Rent is due today, says Ann"],
+    "Rent is due today, says Ann!",
+  ],
+  [
+    ["Rent is due today", ", says Ann"],
+    27,
+    ["Rent is due on Monday, says Ann"],
+    "Rent is due on Monday, says Ann!",
+  ],
+  [
+    ["Rent is due today"],
+    11,
+    ["Rents is due today", ", says Ann"],
+    "Rents is due! today, says Ann",
+  ],
+])(
+  "who types in %j at %i goes on there when another program has made it %j",
+  async (old, at, now, typed) => {
+    const session = new Session(storeOf(await open(docxOf(paragraph(old)))));
     const { key } = paragraphsOf(bodyOf(session.snapshot.state))[0]!;
-    session.select(caretAt(key, 27));
-    const newer = await open(docxOf(paragraph(text)));
+    session.select(caretAt(key, at));
+    const newer = await open(docxOf(paragraph(now)));
     session.takeIn(storeOf(newer));
-    session.type(".");
-    expect(await textsOf(newer)).toEqual([`${text}.`]);
+    session.type("!");
+    expect(await textsOf(newer)).toEqual([typed]);
   },
 );
 
