@@ -236,6 +236,17 @@ test.each([
   },
 );
 
+test("a conflict is asked about also when nobody can tell whether the person pauses", async () => {
+  const { type, changeOnDisk } = editing({
+    canvasKeyboard: () => {
+      throw new Error("no answer");
+    },
+  });
+  type();
+  await changeOnDisk(revision(1));
+  expect(diskConflict.get()).toBe("b.md");
+});
+
 test("an edit while the disk's bytes are read ends in the question, and no save passes it by", async () => {
   const { type, changeOnDisk, desktop, file, applyDiskBytes } = editing();
   const read = desktop.openDocumentBytes.getMockImplementation()!;

@@ -122,7 +122,7 @@ export function askAboutConflict(): void {
 /** Asks about a conflict once the person pauses, because the question takes the keyboard. */
 async function askInPause(conflict: DiskSyncState): Promise<void> {
   const isOpen = () => onScreen.get()?.diskSync === conflict;
-  await waitForQuietWindow(isOpen);
+  await waitForQuietWindow(isOpen).catch(reportAs("canvasKeyboard"));
   if (isOpen()) askAboutConflict();
 }
 
@@ -195,7 +195,7 @@ export function isBehindDisk(): boolean {
   return isInConflict() || (onScreen.get()?.runningTakeIns ?? 0) > 0;
 }
 
-/** Takes the person's answer to the conflict dialog. Resolves when the version that they have chosen is on its way to the screen. */
+/** Takes the person's answer to the conflict dialog. Resolves when edits that they give up have left the screen. */
 export async function resolveDiskConflict(choice: ConflictChoice): Promise<void> {
   if (isInConflict())
     await dispatchDiskSync(onScreen.get()?.document, { type: "resolved", choice });
@@ -217,7 +217,7 @@ export async function dispatchDiskSync(
   switch (effect.type) {
     case "ask":
       cancelAutosave();
-      askInPause(state).catch(reportAs("canvasKeyboard"));
+      void askInPause(state);
       break;
     case "announce-missing":
       announceWhile(document, {
