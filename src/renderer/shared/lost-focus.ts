@@ -8,7 +8,10 @@ const REMEMBERED_PLACES = 20;
  * stops it.
  */
 export function followLostFocus(): () => void {
-  /** The elements that had the focus, the last one at the end. A removed one would hold all of its screen in memory. */
+  /**
+   * The elements that had the focus, the last one at the end. The references are weak, because a removed element
+   * keeps the whole screen around it in memory.
+   */
   let places: WeakRef<HTMLElement>[] = [];
   /** Whether the focus was last in the main area. */
   let wasInMain = false;
