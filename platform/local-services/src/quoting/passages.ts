@@ -59,7 +59,7 @@ export function passagesIn(result: string): Passage[] {
 /** A line above the cells of a Word table that a search found, or that were read. */
 const ROW_OF_CELLS = /^\((?:row: (.*)|(?:.*, )?table \w+, row \d.*)\)$/;
 
-/** A line above the rows of a Word table that a search found: the headings of its columns. */
+/** A line above the rows of a table that a search found: the headings of its columns. */
 const HEADINGS_OF_COLUMNS = /^\(columns: (.*)\)$/;
 
 /** In characters. The cells of longer rows hold texts that say enough by themselves. */
@@ -82,7 +82,9 @@ function withWholeRows(lines: readonly string[]): [string, string, string?][] {
     const cells = found.map(([, text]) => text);
     const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
     if (!isRow) columns = HEADINGS_OF_COLUMNS.exec(place)?.[1];
-    if (!row || row.length > LONGEST_ROW) return found;
+    if (!row || row.length > LONGEST_ROW) {
+      return found.map(([target, text]) => [target, text, columns]);
+    }
     return [[found.find(([, text]) => text)?.[0] ?? "", row, columns]];
   });
 }
@@ -127,9 +129,10 @@ export function passagesInOrder(result: string): Passage[] {
   });
 }
 
-/** Whether a passage of a PDF may go on on the next page, since it ends no sentence. */
+/** Whether a passage of a PDF may go on on the next page, since it ends no sentence and is no row of a table. */
 export function mayGoOn({ target, text, isHeading }: Passage): boolean {
-  return /\.pdf#/i.test(target) && !isHeading && /[\p{L}\p{M}\d),]$/u.test(text);
+  const isWhole = isHeading || text.includes(" | ");
+  return /\.pdf#/i.test(target) && !isWhole && /[\p{L}\p{M}\d),]$/u.test(text);
 }
 
 /** How a sentence breaks off that a name may continue: "on the first day of". */
@@ -208,7 +211,7 @@ export function placeOf(target: string): { path: string; page: number } {
 
 function decoded(path: string): string {
   try {
-    return decodeURI(path);
+    return decodeURIComponent(path);
   } catch {
     return path;
   }

@@ -280,6 +280,24 @@ test("what a list says about somebody is found, also when their own paper bears 
   expect(answerTo("What is the total in Emma Clark.docx?")).not.toContain("17");
 });
 
+test("a price is quoted from the table of every offer, in whatever kind of file", () => {
+  const columns = "(columns: Item | Description | Quantity | Rate £)";
+  const found = [
+    columns,
+    "Aldous%20%26%20Co.pdf#page=1&block=b1\tD1 | Entrance door | 1 | 8,450.00",
+    columns,
+    "(row: D1 | Entrance door | 1 | 9,120.00)",
+    "Olsson.docx#page=1&block=b2\tEntrance door",
+  ];
+  const quotesFor = (question: string) =>
+    converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n")).quotes.map(
+      ([, text]) => text,
+    );
+  const rows = ["D1 | Entrance door | 1 | 9,120.00", "D1 | Entrance door | 1 | 8,450.00"];
+  expect(quotesFor("What does the entrance door cost?").toSorted()).toEqual(rows.toSorted());
+  expect(quotesFor("What does the entrance door of Aldous & Co cost?")).toEqual([rows[1]]);
+});
+
 describe("an answer tells when documents that it doesn't quote say the same", () => {
   const answerFrom = (question: string, paths: readonly string[]) => {
     const lines = paths.map(
