@@ -12,7 +12,7 @@ import {
 import type { XmlElement } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { hasOwnMark, withMarkLike } from "./formatting.ts";
-import { leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
+import { isEmptied, leavesCutAt, NO_TEXT, offsetsOf, withLeaves } from "./leaves.ts";
 import { slotAt } from "./slots.ts";
 
 /** An edited paragraph, and the range that the edit leaves in it. */
@@ -43,12 +43,13 @@ export function deleteRange(
   if (across?.size) for (const leaf of leaves) if (across.has(leaf.element)) doomed.add(leaf);
   if (doomed.size === 0) return { paragraph, range };
   let mark = editing.author === null ? undefined : ownDeletionNear(leaves, range, editing);
+  const emptied = leafOfEmptiedControl(leaves, doomed);
   let removed = 0;
   const rest = leaves.flatMap((leaf): Leaf | [] => {
     if (!doomed.has(leaf)) return leaf;
     if (editing.author === null || isOwnMark(insertionOf(leaf), "w:ins", editing)) {
       removed += leaf.text.length;
-      return [];
+      return leaf === emptied ? { ...leaf, ...NO_TEXT } : [];
     }
     if (deletionOf(leaf)) return leaf;
     mark ??= revisionMark("w:del", editing);
@@ -95,6 +96,21 @@ export function deleteContent(
   return deleteRange(paragraph, all, editing, true, across).paragraph;
 }
 
+/**
+ * A leaf that is to stay, without its text, because the deletion takes all words of a content control and nothing
+ * around it: whoever empties a form's field is about to fill it in anew.
+ */
+function leafOfEmptiedControl(
+  leaves: readonly Leaf[],
+  doomed: ReadonlySet<Leaf>,
+): Leaf | undefined {
+  const [first, ...others] = doomed;
+  const control = first?.wrappers.findLast(({ name }) => name === "w:sdt");
+  if (!control || others.some(({ wrappers }) => !wrappers.includes(control))) return undefined;
+  const staysFilled = leaves.some((leaf) => leaf.wrappers.includes(control) && !doomed.has(leaf));
+  return staysFilled ? undefined : doomed.values().find(({ type }) => type === "text");
+}
+
 /** Deleting letter by letter extends one deletion. */
 function ownDeletionNear(
   leaves: readonly Leaf[],
@@ -118,7 +134,9 @@ export function doomedLeaves(
   const openFields: number[] = [];
   leaves.forEach((leaf, index) => {
     const to = offsets[index + 1]!;
-    if (leaf.text !== "" && offsets[index]! >= begin && to <= end) doomed.add(leaf);
+    const isPassed = withEdges || (to > begin && to < end);
+    if (leaf.text !== "" ? offsets[index]! >= begin && to <= end : isPassed && isEmptied(leaf))
+      doomed.add(leaf);
     const part = fieldPartOf(leaf.element);
     if (part === "begin") openFields.push(index);
     const start = part === "end" ? openFields.pop() : undefined;

@@ -4,6 +4,7 @@ import {
   child,
   element,
   elementsOf,
+  mapChildren,
   withAppended,
   withChildren,
   without,
@@ -11,6 +12,7 @@ import {
 } from "../xml/tree.ts";
 import { isMarker } from "./deletions.ts";
 import { afterContentChange } from "./enclosures.ts";
+import { isEmptied } from "./leaves.ts";
 
 /** Containers that must end in a paragraph. */
 const STORY_CONTAINERS = new Set([
@@ -142,7 +144,14 @@ function isBlank(paragraph: XmlElement): boolean {
  */
 function joined(first: XmlElement, second: XmlElement): XmlElement {
   const properties = child(second, "w:pPr");
-  const content = [first, second].flatMap((each) => elementsOf(without(each, "w:pPr")));
+  const content = [first, second].flatMap((each) => elementsOf(without(broughtBy(each), "w:pPr")));
   const key = plainTextOf(first) === "" ? second.key : first.key;
   return { ...withChildren(second, properties ? [properties, ...content] : content), key };
+}
+
+/** A paragraph without text brings no emptied content control along, into which the text beside it would grow. */
+function broughtBy(paragraph: XmlElement): XmlElement {
+  if (plainTextOf(paragraph) !== "") return paragraph;
+  const inControls = Map.groupBy(piecesOf(paragraph), ({ wrappers }) => wrappers[0]);
+  return mapChildren(paragraph, (each) => (inControls.get(each)?.every(isEmptied) ? [] : each));
 }

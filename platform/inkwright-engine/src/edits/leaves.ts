@@ -33,6 +33,15 @@ const LIVE_NAMES = new Map([...DELETED_NAMES].map(([live, deleted]) => [deleted,
 /** What a new leaf consists of, before it is given its run and wrappers. */
 export type Content = Pick<Leaf, "element" | "type" | "text">;
 
+/** What stays of the text of an emptied content control, so that the control and its formatting do. */
+export const NO_TEXT: Content = { element: textElement(""), type: "text", text: "" };
+
+/** Whether a leaf of a content control is only a place for text, as other programs leave it, too. */
+export function isEmptied({ element, text, wrappers }: Leaf): boolean {
+  const isPlace = text === "" && (element.name === "w:t" || element.name === "w:r");
+  return isPlace && wrappers.some(({ name }) => name === "w:sdt");
+}
+
 /** Text as the content of a run. Tabs and line ends become elements, forbidden characters are dropped. */
 export function contentOfText(text: string): Content[] {
   const parts = withoutForbidden(text)

@@ -25,7 +25,14 @@ import { deleteRange, doomedLeaves, type Edited } from "./deletions.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { showsPlaceholder } from "./enclosures.ts";
 import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from "./formatting.ts";
-import { type Content, contentOfText, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
+import {
+  type Content,
+  contentOfText,
+  isEmptied,
+  leavesCutAt,
+  offsetsOf,
+  withLeaves,
+} from "./leaves.ts";
 import {
   commonWrappers,
   indexOutsideControls,
@@ -67,7 +74,8 @@ export function insertContent(
   const continuesWord =
     !text.includes("\n") &&
     (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(text);
-  const slot = slotAt(leaves, offset, side, joinsFields && continuesWord);
+  const slot =
+    emptiedControlAt(leaves, offset) ?? slotAt(leaves, offset, side, joinsFields && continuesWord);
   const joins = (wrapper: XmlElement) => {
     const { name } = wrapper;
     if (name === "w:fldSimple") return joinsFields && continuesWord;
@@ -83,6 +91,18 @@ export function insertContent(
   ];
   const place = { slot, joined, source: slot.neighbour, staysHidden: sides.every(isHidden) };
   return insertAt(paragraph, leaves, place, content, editing);
+}
+
+/** The place in a content control without text, if one stands at an offset. */
+function emptiedControlAt(leaves: readonly Leaf[], offset: number): Slot | undefined {
+  const offsets = offsetsOf(leaves);
+  const index = leaves.findIndex((leaf, at) => offsets[at] === offset && isEmptied(leaf));
+  const neighbour = leaves[index];
+  const control = neighbour?.wrappers.findLast(({ name }) => name === "w:sdt");
+  const hasMore = leaves.some((leaf) => leaf.wrappers.includes(control!) && !isEmptied(leaf));
+  return control && !hasMore
+    ? { index: index + 1, neighbour, side: "after", leftField: false }
+    : undefined;
 }
 
 /** Inserts text; see `insertContent`. */
@@ -230,8 +250,8 @@ function insertAt(
   return { paragraph: edited, range: { begin, end: begin + length } };
 }
 
-function isTextual({ type }: Leaf): boolean {
-  return type === "text" || type === "tab";
+function isTextual(leaf: Leaf): boolean {
+  return leaf.type === "text" || leaf.type === "tab" || (leaf.run !== null && isEmptied(leaf));
 }
 
 function hasWidth({ text }: Leaf): boolean {

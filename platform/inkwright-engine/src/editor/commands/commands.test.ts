@@ -378,6 +378,48 @@ test.each([
   }
 });
 
+test("a form field whose words are deleted one by one takes in what is typed then", async () => {
+  const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("An", "<w:b/>")}</w:sdtContent></w:sdt>`;
+  const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, " here"])));
+  session.select(caretAt(at("An", 0).key, 5));
+  for (let letter = 0; letter < 2; letter++) session.run(deleteBeside("backward", "character"));
+  for (const letter of "Eva") session.run(typeText(letter));
+  expect(await textsOf(document)).toEqual(["To Eva here"]);
+  expect(await markupOf(document)).toContain(
+    "<sdtContent><r><rPr><b/></rPr><t>Eva</t></r></sdtContent>",
+  );
+});
+
+test("text is typed into a form field that another program has left empty", async () => {
+  const form = "<w:sdt><w:sdtPr/><w:sdtContent><w:r><w:rPr/></w:r></w:sdtContent></w:sdt>";
+  const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, "."])));
+  session.select(caretAt(at("To", 0).key, 3));
+  session.run(typeText("Eva"));
+  expect(await markupOf(document)).toMatch(/<sdtContent>.*Eva.*<\/sdtContent>/);
+});
+
+test("an emptied form field goes with the words around it", async () => {
+  const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("Ann")}</w:sdtContent></w:sdt>`;
+  const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, " here"])));
+  const { key } = at("Ann", 0);
+  for (const [begin, end] of [
+    [3, 6],
+    [2, 4],
+  ] as const) {
+    session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
+    session.run(deleteBeside("backward", "character"));
+  }
+  expect(await markupOf(document)).not.toContain("sdt");
+});
+
+test("a line that was only a form field is gone when it was deleted one by one", async () => {
+  const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("An")}</w:sdtContent></w:sdt>`;
+  const { document, session, at } = await sessionOn(docxOf([paragraph("one"), paragraph([form])]));
+  session.select(caretAt(at("An", 0).key, 2));
+  for (let key = 0; key < 3; key++) session.run(deleteBeside("backward", "character"));
+  expect(await markupOf(document)).toBe("<p><r><t>one</t></r></p>");
+});
+
 test.each<[string, Command]>([
   ["typed", typeText("5.1.")],
   ["pasted", pasteLines(["5.1."])],
