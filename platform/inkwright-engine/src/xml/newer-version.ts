@@ -1,4 +1,5 @@
 import { type Pair, uniquePieces } from "@kyr/node-kit/common-pieces.ts";
+import { changesBetween } from "@kyr/node-kit/take-back.ts";
 import { type Origin, originsOf, originsWithin, withOrigins } from "./origins.ts";
 import {
   characterDataOf,
@@ -24,15 +25,8 @@ export function asNewerVersion(earlier: XmlElement, newer: XmlElement): XmlEleme
     children.every((node, index) => node === earlier.children[index]) &&
     isSameAttributes(attributes, earlier.attributes);
   if (isSame) return earlier;
-  if (isText(newer)) {
-    noteKnownWords([earlier], [newer]);
-    return newer;
-  }
-  if (name === "w:p") {
-    // Other programs join runs that look the same, and split them.
-    const [before, after] = [earlier, newer].map((each) => descendants(each, isText));
-    if (before!.length !== after!.length) noteKnownWords(before!, after!);
-  }
+  if (isText(newer)) return newer;
+  if (name === "w:p") noteKnownWords(descendants(earlier, isText), descendants(newer, isText));
   return { name, attributes, children, key: earlier.key };
 }
 
@@ -40,45 +34,33 @@ function isText({ children }: XmlElement): boolean {
   return children.some((node) => typeof node === "string");
 }
 
-/**
- * Notes that the words with which both texts begin and end are the same, so that a selection stays with them. Those
- * between keep what was noted before, unless the same words were found at an end.
- */
+/** Notes which words of a paragraph others have left as they were, so that a selection stays with them. */
 function noteKnownWords(earlier: readonly XmlElement[], newer: readonly XmlElement[]): void {
-  const [old, text] = [earlier, newer].map((list) => list.map(characterDataOf).join("")) as [
+  const [old, now] = [earlier, newer].map((list) => list.map(characterDataOf).join("")) as [
     string,
     string,
   ];
-  const [before, after] = [wordsOf(old), wordsOf(text)];
-  const { start, end } = commonEnds(before, after);
-  const [begin, rest] = [before.slice(0, start), before.slice(before.length - end)].map(
-    (words) => words.join("").length,
-  ) as [number, number];
   const origins = earlier.flatMap((each) => originsOf(each, characterDataOf(each)));
   const written = newer.map((each) => ({
     key: each.key,
     begin: 0,
     length: characterDataOf(each).length,
   }));
-  const noted = newer.flatMap((each) => originsOf(each, characterDataOf(each)));
-  const left = originsWithin(origins, begin, old.length - rest);
-  const isLeft = (part: Origin) =>
-    left.some(
-      ({ key, begin: first, length }) =>
-        key === part.key && first <= part.begin && part.begin + part.length <= first + length,
-    );
-  let at = begin;
-  const between = after.slice(start, after.length - end).flatMap((word) => {
-    const [from, to] = [at, at + word.length];
-    at = to;
-    const known = originsWithin(noted, from, to);
-    return known.every(isLeft) ? known : originsWithin(written, from, to);
-  });
-  const known = [
-    ...originsWithin(origins, 0, begin),
-    ...between,
-    ...originsWithin(origins, old.length - rest, old.length),
-  ];
+  const known: Origin[] = [];
+  let [oldAt, at] = [0, 0];
+  for (const { from, to, insert } of changesBetween(old, now)) {
+    // Of a word to which others have added a sign, the letters are the same.
+    const words = wordsOf(old.slice(from, to));
+    const { start, end } = commonEnds(words, wordsOf(insert));
+    const begin = from + words.slice(0, start).join("").length;
+    const rest = to - words.slice(words.length - end).join("").length;
+    known.push(...originsWithin(origins, oldAt, begin));
+    at += begin - oldAt;
+    const next = at + insert.length - (to - from) + (rest - begin);
+    known.push(...originsWithin(written, at, next));
+    [oldAt, at] = [rest, next];
+  }
+  known.push(...originsWithin(origins, oldAt, old.length));
   at = 0;
   for (const each of newer) {
     const end = at + characterDataOf(each).length;

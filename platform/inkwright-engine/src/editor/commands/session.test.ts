@@ -284,6 +284,12 @@ test.each([
     ["Rents is due today", ", says Ann"],
     "Rents is due! today, says Ann",
   ],
+  [
+    ["Rent is due today, says Ann"],
+    11,
+    ["Rents are due today, says Bob"],
+    "Rents are due! today, says Bob",
+  ],
 ])(
   "who types in %j at %i goes on there when another program has made it %j",
   async (old, at, now, typed) => {
