@@ -4,7 +4,7 @@ import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { BrowserPage } from "./chromium/browser-page.ts";
 import type { KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
@@ -33,6 +33,7 @@ const PAGES = {
 
 const chosen: string[] = [];
 const opened: OpenedTarget[] = [];
+let devToolsPort: number;
 let host: TestShell;
 let window: ShellWindow;
 let driver: Driver;
@@ -40,7 +41,7 @@ let driver: Driver;
 beforeAll(async () => {
   // Left to this locale, the browser could not read the name of the dropped file.
   vi.stubEnv("LC_ALL", "C");
-  const devToolsPort = await freePort();
+  devToolsPort = await freePort();
   host = await startTestShell(PAGES, { devToolsPort, onOpen: (target) => opened.push(target) });
   const item = (label: string, accelerator: string) => ({
     label,
@@ -52,15 +53,28 @@ beforeAll(async () => {
     { role: "edit" },
     { role: "view" },
   ]);
+  await openWindow();
+});
+
+async function openWindow(): Promise<void> {
   window = host.openWindow();
   await window.page.loadUrl(DESK_URL);
   driver = await connectDriver(devToolsPort);
-});
+}
 
-afterAll(async () => {
+async function closeWindow(): Promise<void> {
   await driver.disconnect();
   window.close();
+}
+
+/** A test that fails may leave a view, a dialog or keys that are held. */
+afterEach(async ({ task }) => {
+  if (task.result?.state !== "fail") return;
+  await closeWindow();
+  await openWindow();
 });
+
+afterAll(closeWindow);
 
 const WARNING: MessageBoxOptions = {
   type: "warning",
@@ -215,12 +229,15 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   await text.click();
   await driver.page.keyboard.press("End");
   await expect.poll(() => window.page.isFocused()).toBe(true);
+  await window.page.runScript(
+    "window.losses = 0; addEventListener('blur', ({ target }) => { losses += target === window; }); 0",
+  );
   view.setVisible(false);
-  // What hides the view answers nothing; the next call comes after it.
-  await view.page.runScript("0");
-  await expect.poll(() => window.page.runScript("document.hasFocus()")).toBe(true);
+  await driver.page.locator("iframe").nth(1).waitFor({ state: "hidden" });
   await driver.page.keyboard.type(" remain");
   expect(await text.inputValue()).toBe("some words remain");
+  // Even if it comes back at once, a key could have gone elsewhere.
+  expect(await window.page.runScript("losses")).toBe(0);
   await text.fill("some words");
   view.page.close();
 });

@@ -90,23 +90,22 @@ export function createViews(
 
   function focused(): HTMLIFrameElement | undefined {
     const { activeElement } = document;
-    if (!(activeElement instanceof HTMLIFrameElement)) return undefined;
-    // When a click moves the keyboard from one page to another, the first stays the active element.
-    return lastFocused ?? activeElement;
+    return activeElement instanceof HTMLIFrameElement ? activeElement : undefined;
   }
 
   function giveFocus(frame: HTMLIFrameElement | undefined): void {
     if (!frame) return;
     lastFocused = frame;
-    // Focusing the active element does nothing, even if a click has moved the keyboard elsewhere.
-    if (document.activeElement === frame) frame.blur();
-    frame.focus();
     const path = paths.get(frame) ?? [];
     // A page can't hand the keyboard on to an embedded frame: that would count as a theft by a script.
     // The frame may have gone, and asking a page of another origin for a missing frame throws.
     const frameIn = (parent: Window | undefined, n: number) =>
       parent && n < parent.length ? parent[n] : undefined;
-    if (path.length > 0) path.reduce(frameIn, frame.contentWindow!)?.focus();
+    const page = frame.contentWindow!;
+    if (!focused()) (document.activeElement as HTMLElement).blur();
+    // A frame focused as an element would stay this document's active element after a click into another page,
+    // and take the keyboard from that one when it is hidden.
+    (path.reduce(frameIn, page) ?? page).focus();
     onFocusGiven(Number(frame.dataset.id), path);
   }
 
@@ -114,8 +113,6 @@ export function createViews(
   function leaveFocus(frame: HTMLIFrameElement): void {
     const own = frames.get(order[0]!);
     if (focused() === frame) giveFocus(own);
-    // After a click into another page, the browser would take the keyboard from that one, too.
-    else if (document.activeElement === frame) giveFocus(lastFocused);
     else if (lastFocused === frame) lastFocused = own;
   }
 
@@ -190,7 +187,7 @@ export function createViews(
       stack();
     },
     focusIfUnclaimed(id) {
-      if (document.activeElement === document.body) elementOf(id).focus();
+      if (document.activeElement === document.body) elementOf(id).contentWindow!.focus();
     },
     focus(id) {
       const frame = elementOf(id);
@@ -199,7 +196,7 @@ export function createViews(
       else giveFocus(frame);
     },
     blur(id) {
-      if (focused() === elementOf(id)) (document.activeElement as HTMLElement).blur();
+      if (focused() === elementOf(id)) elementOf(id).blur();
     },
     noteFocus(id, path) {
       lastFocused = elementOf(id);
