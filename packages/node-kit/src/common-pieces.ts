@@ -13,6 +13,16 @@ export function uniquePieces(
   start = 0,
   end = 0,
 ): readonly Pair[] {
+  return longestAscending(piecesOnceInBoth(a, b, start, end));
+}
+
+/** The pieces that both texts have exactly once, in the old text's order. */
+export function piecesOnceInBoth(
+  a: readonly string[],
+  b: readonly string[],
+  start = 0,
+  end = 0,
+): readonly Pair[] {
   const places = (list: readonly string[]) => {
     const found = new Map<string, number>();
     for (let index = start; index < list.length - end; index++) {
@@ -21,15 +31,14 @@ export function uniquePieces(
     return found;
   };
   const inNew = places(b);
-  const pairs = [...places(a)].flatMap(([word, old]): Pair[] => {
+  return [...places(a)].flatMap(([word, old]): Pair[] => {
     const now = inNew.get(word) ?? -1;
     return old >= 0 && now >= 0 ? [[old, now]] : [];
   });
-  return longestAscending(pairs);
 }
 
 /** Of pairs in the old text's order, the most that are in the new text's order as well. */
-function longestAscending(pairs: readonly Pair[]): Pair[] {
+export function longestAscending(pairs: readonly Pair[]): Pair[] {
   /** For each length, the series that ends earliest in the new text. */
   const ends: Link[] = [];
   for (const pair of pairs) {

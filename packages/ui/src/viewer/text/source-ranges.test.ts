@@ -24,6 +24,8 @@ test.each([
   ["lines around it", "old\nmi|ne\nend", "1\n2\nmi|ne\n3\nend!"],
   ["equal lines", "-\n-\n|\n-\n", "-\n+\n|\n+\n"],
   ["lines that have changed places", "a\nb\nmine|\nc\n", "b\nmine|\nc\na\n"],
+  ["the place of its line", "a\nb.\nmine|.\nc\n", "a\nmine|.\nb.\nc\n"],
+  ["the place of its line, the last", "a\nmine|.\nb.", "a\nb.\nmine|."],
   ["the end, where it stands", "a\nmine|", "b\nmine|\nc\nd"],
   ["the line itself", "a\nmine| is old\nb", "c\nd\nmine| is new\ne\nf"],
 ])("a caret stays beside its words when others change %s", (_, before, after) => {

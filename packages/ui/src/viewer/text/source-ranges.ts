@@ -49,9 +49,35 @@ const MOST_COMPARED = 2_000_000;
 
 /**
  * The few changes from one text to another, in order, that leave a place such as the caret's beside the
- * same words as before.
+ * same words as before, also when their line has moved.
  */
 export function replacementsAround(
+  place: number,
+  current: string,
+  next: string,
+): TextReplacement[] {
+  const from = current.lastIndexOf("\n", place - 1) + 1;
+  const [line = ""] = current.slice(from).split("\n", 1);
+  const [old, now] = [onlyPlaceOf(line, current), onlyPlaceOf(line, next)];
+  if (old === undefined || now === undefined) return replacementsByPieces(place, current, next);
+  const before = computeReplacement(current.slice(0, old), next.slice(0, now));
+  const [end, newEnd] = [old + line.length, now + line.length];
+  const after = computeReplacement(current.slice(end), next.slice(newEnd));
+  return [
+    ...(before ? [before] : []),
+    ...(after ? [{ ...after, from: end + after.from, to: end + after.to }] : []),
+  ];
+}
+
+/** Where a text has a line, if it has it exactly once. Empty ones can't be told apart. */
+function onlyPlaceOf(line: string, text: string): number | undefined {
+  const [all, piece] = [`\n${text}\n`, `\n${line}\n`];
+  const at = line.trim() === "" ? -1 : all.indexOf(piece);
+  return at >= 0 && at === all.lastIndexOf(piece) ? at : undefined;
+}
+
+/** The same for a place in a line that was changed. */
+function replacementsByPieces(
   place: number,
   current: string,
   next: string,
@@ -73,7 +99,7 @@ export function replacementsAround(
     [old.slice(oldTo), now.slice(newTo)],
   ] as const) {
     const text = before.join("");
-    for (const change of replacementsAround(place - offset, text, after.join(""), finerEnds)) {
+    for (const change of replacementsByPieces(place - offset, text, after.join(""), finerEnds)) {
       changes.push({ ...change, from: offset + change.from, to: offset + change.to });
     }
     offset += text.length;

@@ -316,3 +316,27 @@ test("a selection stays with its words in a newer version", async () => {
     expect(words()).toBe("is");
   }
 });
+
+test.each([
+  ["rent pets signed", "pets rent signed"],
+  ["rent pets signed", "signed rent pets"],
+  ["rent fees pets", "rent pets fees"],
+])("who types in %j goes on there when others have made it %j", async (before, now) => {
+  const blocks: Record<string, string> = {
+    rent: paragraph("Rent is due."),
+    pets: paragraph("Pets may stay."),
+    signed: paragraph("Signed."),
+    fees: table([["Cleaning", "12.00"]]),
+  };
+  const openBlocks = (names: string) => open(docxOf(names.split(" ").map((name) => blocks[name]!)));
+  const texts = await textsOf(await openBlocks(before));
+  for (const [at, text] of texts.entries()) {
+    const session = new Session(storeOf(await openBlocks(before)));
+    const { key } = paragraphsOf(bodyOf(session.snapshot.state))[at]!;
+    session.select(caretAt(key, text.length));
+    const newer = await openBlocks(now);
+    session.takeIn(storeOf(newer));
+    session.type("!");
+    expect(await textsOf(newer)).toContain(`${text}!`);
+  }
+});
