@@ -547,6 +547,22 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await expect.poll(() => text.inputValue()).toBe("some words");
 });
 
+test("a mouse that rests on the menu since a choice there chooses nothing else", async () => {
+  const { page } = driver;
+  const focused = page.locator("[role=menu] [role=menuitem]:focus");
+  await page.getByRole("menuitem", { name: "File" }).click();
+  await page.getByRole("menuitem", { name: "Save" }).click();
+  await page.keyboard.press("F10");
+  await page.locator("[role=menuitem]:focus").waitFor();
+  await page.keyboard.press("ArrowDown");
+  // The browser tells what is new under the mouse with a later frame.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(await focused.textContent()).toContain("New Task");
+  await page.getByRole("menuitem", { name: "Save" }).hover({ position: { x: 5, y: 5 } });
+  await expect.poll(() => focused.textContent()).toContain("Save");
+  await page.keyboard.press("Escape");
+});
+
 test.each([
   ["inside a component", "component", 0, false],
   ["in an embedded frame", "framed", 1, true],

@@ -128,7 +128,7 @@ export function createMenuBar({ bar, element, keepFocus, choose }: MenuBarOption
           leave();
           choose(item.id);
         },
-        onpointerenter: () => button.focus(),
+        onpointermove: () => button.focus(),
       },
       element("span", {}, item.label),
       element("kbd", {}, item.keys),
