@@ -38,6 +38,20 @@ test.each([
   ["a word of an item", "one", "one\n- my new item", "one\n- my their item", "one\n- their"],
   ["the word beside a deleted one", "one my two", "one two", "1 two", "1 my two"],
   ["the line above a deleted word", "The fee", "fee", "Their line\nfee", "Their line\nThe fee"],
+  [
+    "the line below a moved one",
+    "- Call the painter\n- Order keys\n- Pay rent",
+    "- Order keys\n- Call the painter\n- Pay rent",
+    "- Order keys\n- Call the painter\n- Pay the rent",
+    "- Call the painter\n- Order keys\n- Pay the rent",
+  ],
+  [
+    "all lines around the one that was moved away",
+    "- 1\n- 2\n- my own\n- 4",
+    "- my own\n- 1\n- 2\n- 4",
+    "- my own\n- 4 and more",
+    "- 4 and more\n- my own",
+  ],
   ["a deleted place", "one my two", "one two", "one their two", "one my their two"],
   [
     "an emptied line",

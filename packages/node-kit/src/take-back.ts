@@ -137,24 +137,38 @@ export function takenBack(
   // With an end to the last line, a line that was added there is a whole one, too.
   const [mine, present] = [`${after}\n`, `${now}\n`];
   const old = `${before}\n`;
-  const back = changesBetween(mine, old);
-  const isStillThere = back.some(({ from, to }) => from === to)
-    ? finderOfRemains(old, present)
-    : () => false;
   const around = othersAround(theirs);
-  let [text, end, grown] = ["", 0, 0];
-  for (const change of back) {
+  let grown = 0;
+  const pieces = changesBetween(mine, old).map((change) => {
     const start = change.from + grown;
     grown += growthBy(change);
-    if (change.from === change.to && isStillThere(start, start + change.insert.length)) continue;
-    const others = around(change.from, change.to);
-    for (const { from, to, insert } of changesNow(change, mine, present, others)) {
-      text += present.slice(end, from) + insert;
-      end = to;
-    }
-  }
-  text += present.slice(end);
+    const changes = changesNow(change, mine, present, around(change.from, change.to));
+    return {
+      start,
+      end: start + change.insert.length,
+      isAdded: change.from === change.to,
+      changes,
+    };
+  });
+  const changesOf = (list: typeof pieces) => list.flatMap(({ changes }) => changes);
+  const others = pieces.filter(({ isAdded }) => !isAdded);
+  // What they take away, such as words that were moved, isn't there any more.
+  const isStillThere =
+    others.length < pieces.length
+      ? finderOfRemains(old, withChanges(present, changesOf(others)))
+      : () => false;
+  const missing = pieces.filter((each) => !each.isAdded || !isStillThere(each.start, each.end));
+  const text = withChanges(present, changesOf(missing));
   return text.endsWith("\n") ? text.slice(0, -1) : text;
+}
+
+function withChanges(text: string, changes: readonly TextChange[]): string {
+  let [changed, end] = ["", 0];
+  for (const { from, to, insert } of changes.toSorted((a, b) => a.from - b.from)) {
+    changed += text.slice(end, from) + insert;
+    end = Math.max(end, to);
+  }
+  return changed + text.slice(end);
 }
 
 /**
@@ -229,12 +243,11 @@ function changesNow(
   }
   if (from === to) {
     // Whole lines come back behind what others have made of those around them.
+    if (after[from - 1] !== "\n" || insert.at(-1) !== "\n") return [];
     const earlier = near.slice(0, near.indexOf(rewritten) + 1);
-    const here = earlier.reduce((at, each) => at + growthBy(each), rewritten.to + moved);
-    const isLine = [after[from - 1], insert.at(-1), now[here - 1] ?? "\n"].every(
-      (each) => each === "\n",
-    );
-    return isLine ? [{ from: here, to: here, insert }] : [];
+    const end = earlier.reduce((at, each) => at + growthBy(each), rewritten.to + moved);
+    const here = end === 0 ? 0 : now.indexOf("\n", end - 1) + 1;
+    return [{ from: here, to: here, insert }];
   }
   const whole = placeOfWhole(from, to, after, now, others);
   if (whole !== undefined) {

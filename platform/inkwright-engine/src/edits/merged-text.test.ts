@@ -85,6 +85,15 @@ test.each([
     "Nobody was here¶Lock the¶",
   ],
   [
+    "a paragraph moves, though others have written in the next one",
+    {
+      before: "Order keys.¶Call Ann.¶Pay rent.¶",
+      after: "Call Ann.¶Order keys.¶Pay rent.¶",
+      current: "Order keys.¶Call Ann.¶Pay the rent.¶",
+    },
+    "Call Ann.¶Order keys.¶Pay the rent.¶",
+  ],
+  [
     "a marker goes when another program has written it before others",
     { before: "fixed<a><b>", after: "fixed<a>", current: "fixed<b><a>" },
     "fixed<a>",

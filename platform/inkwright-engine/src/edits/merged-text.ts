@@ -61,14 +61,14 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   const kept = withoutEnclosedMarkers(commonIn(before, after), before, after);
   const common = new Set(places.values());
   for (const index of straysAmong(before, places, new Map(kept), hasTheirs)) places.delete(index);
-  /** Where the pieces of the new text stand that the present one has, too. */
-  let remains: ReadonlyMap<number, number> | undefined;
   const markerPlaces = placesOfMarkers(current);
   const removed = new Set<number>();
   const added = new Map<number, Piece[]>();
   const changed = new Map<number, Piece>();
   /** What goes anyway, so that no word would run into it. */
   let leaving: ReadonlySet<number> = new Set();
+  /** Where the pieces of the new text stand in what stays. */
+  let remains: ReadonlyMap<number, number> | undefined;
 
   function add(at: number, pieces: readonly Piece[]): void {
     added.set(at, [...(added.get(at) ?? []), ...pieces]);
@@ -189,7 +189,9 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
    */
   function isStillThere(from: number, to: number): boolean {
     const pieces = after.slice(from, to);
-    remains ??= new Map(commonIn(after, current));
+    remains ??= placesOfRemains();
+    const [first, around] = standingAt(remains, from, to);
+    const standing = around.filter((_, at) => !leaving.has(first + at));
     // The next paragraph may end where the one that was removed does.
     const counted = pieces.some(isContent) ? isContent : isParagraphEnd;
     const own = pieces.filter(counted);
@@ -197,9 +199,13 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
       a.isBlock && b.isBlock
         ? merge.isSameBlock(a, b)
         : a.id === b.id || counted === isParagraphEnd;
-    return (
-      own.length > 0 && hasInOrder(standingAt(remains, from, to)[1].filter(counted), own, isSame)
-    );
+    return own.length > 0 && hasInOrder(standing.filter(counted), own, isSame);
+  }
+
+  function placesOfRemains(): ReadonlyMap<number, number> {
+    const staying = [...current.keys()].filter((at) => !leaving.has(at));
+    const pieces = staying.map((at) => current[at]!);
+    return new Map(commonIn(after, pieces).map(([own, at]) => [own, staying[at]!]));
   }
 
   /** Adds the pieces of the new text from `from` to `to` where the old one had `index`. */
@@ -267,6 +273,7 @@ export function mergedText<Piece extends Token>(merge: Merge<Piece>): Piece[] {
   change();
   if (removed.size > 0) {
     leaving = new Set(removed);
+    remains = undefined;
     change();
   }
   for (const [old, fresh] of kept) {
