@@ -83,11 +83,18 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
     withDocument(open, new Uint8Array(bytesOf("lease.pdf")), async (pdf) =>
       (await (await pdf.getPage(2)).getAnnotations()).flatMap(({ inkLists }) => inkLists ?? []),
     );
-  await expect.poll(strokes).toHaveLength(3);
-  const annotations = await file().listAnnotations();
-  const texts = annotations.flatMap(({ pageIndex, text }) => (text ? [[pageIndex, text]] : []));
-  expect(texts.toSorted()).toEqual(typed.toSorted());
-  expect(annotations.filter(({ type }) => type === "highlight")).toHaveLength(highlights);
+  /** All that was put on the pages, so that a failure says whether only some of it is lost. */
+  const additions = async () => {
+    const annotations = await file().listAnnotations();
+    return {
+      strokes: (await strokes()).length,
+      texts: annotations
+        .flatMap(({ pageIndex, text }) => (text ? [[pageIndex, text]] : []))
+        .toSorted(),
+      highlights: annotations.filter(({ type }) => type === "highlight").length,
+    };
+  };
+  await expect.poll(additions).toEqual({ strokes: 3, texts: typed.toSorted(), highlights });
   expect(highlights).toBeGreaterThan(0);
   expect((await file().listFields()).slice(0, 2)).toMatchObject([
     { value: "12050" },
