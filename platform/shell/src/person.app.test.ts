@@ -242,13 +242,14 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   view.page.close();
 });
 
-test("keys that come while the keyboard moves from one page to another reach the one that gets it", async () => {
+test("keys that come while no page has the keyboard reach the one that gets it", async () => {
   const text = driver.page.frameLocator("iframe").first().locator("#text");
   await text.click();
   await driver.page.keyboard.press("End");
   await driver.page.evaluate(() => (document.activeElement as HTMLElement).blur());
   await driver.page.keyboard.type(" re");
   window.page.focus();
+  await expect.poll(() => text.inputValue()).toBe("some words re");
   await driver.page.keyboard.type("main");
   await expect.poll(() => text.inputValue()).toBe("some words remain");
   await text.fill("some words");
