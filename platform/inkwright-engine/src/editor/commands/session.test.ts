@@ -340,3 +340,24 @@ test.each([
     expect(await textsOf(newer)).toContain(`${text}!`);
   }
 });
+
+test.each([
+  [["Rent is due.", "Pets may stay. "], ["Rent is due.Pets may stay. "]],
+  [["Rent is due. ", "Pets may stay. ", "End."], ["Rent is due. Pets may stay. End."]],
+  [["Rent is due. Pets may stay. "], ["Rent is due. ", "Pets may stay. "]],
+  [["Rent is due. Pets may stay. "], ["Rent is due. ", "Pets may ", "stay. "]],
+])("who types in %j goes on there when others have made it %j", async (before, now) => {
+  const openTexts = (texts: string[]) => open(docxOf(texts.map((text) => paragraph(text))));
+  const all = before.join("");
+  for (const word of all.match(/\w+/g)!) {
+    const session = new Session(storeOf(await openTexts(before)));
+    const own = paragraphsOf(bodyOf(session.snapshot.state)).find((each) =>
+      plainTextOf(each).includes(word),
+    )!;
+    session.select(caretAt(own.key, plainTextOf(own).indexOf(word) + word.length));
+    const newer = await openTexts(now);
+    session.takeIn(storeOf(newer));
+    session.type("!");
+    expect((await textsOf(newer)).join("")).toBe(all.replace(word, `${word}!`));
+  }
+});
