@@ -24,6 +24,8 @@ test.each([
   ["lines around it", "old\nmi|ne\nend", "1\n2\nmi|ne\n3\nend!"],
   ["equal lines", "-\n-\n|\n-\n", "-\n+\n|\n+\n"],
   ["lines that have changed places", "a\nb\nmine|\nc\n", "b\nmine|\nc\na\n"],
+  ["the line above, and add one", "a\n|mine\nb\n", "b\nnew\n|mine\nb\n"],
+  ["nothing, but add a line above", "a\n|mine\nb\n", "a\nnew\n|mine\nb\n"],
   ["the place of its line", "a\nb.\nmine|.\nc\n", "a\nmine|.\nb.\nc\n"],
   ["the place of its line, the last", "a\nmine|.\nb.", "a\nb.\nmine|."],
   ["the end, where it stands", "a\nmine|", "b\nmine|\nc\nd"],

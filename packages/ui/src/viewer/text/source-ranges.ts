@@ -60,7 +60,9 @@ export function replacementsAround(
   const [line = ""] = current.slice(from).split("\n", 1);
   const [old, now] = [onlyPlaceOf(line, current), onlyPlaceOf(line, next)];
   if (old === undefined || now === undefined) return replacementsByPieces(place, current, next);
-  const before = computeReplacement(current.slice(0, old), next.slice(0, now));
+  // New lines above come behind the last one, as a caret at the start of this line would stay before them.
+  const above = old > 0 && now > 0 ? 1 : 0;
+  const before = computeReplacement(current.slice(0, old - above), next.slice(0, now - above));
   const [end, newEnd] = [old + line.length, now + line.length];
   const after = computeReplacement(current.slice(end), next.slice(newEnd));
   return [
