@@ -265,6 +265,18 @@ test("each field of a form has the form's words for it as its name, or else its 
   expect(await accessibilityViolations(page.frames()[1]!)).toEqual([]);
 });
 
+test("the options of each tool can be used with a screen reader", async () => {
+  const { page, pickTool } = await view(await leasePdf());
+  for (const [tool, editing] of [
+    ["Highlight", "highlightEditing"],
+    ["Add text", "freetextEditing"],
+    ["Draw", "inkEditing"],
+  ] as const) {
+    await pickTool(tool, editing);
+    expect(await accessibilityViolations(page.frames()[1]!), tool).toEqual([]);
+  }
+});
+
 test("a text can be undone while it is being typed", async () => {
   const viewer = await view(await leasePdf());
   await viewer.pickTool("Add text", "freetextEditing");

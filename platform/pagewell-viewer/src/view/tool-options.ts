@@ -87,7 +87,11 @@ function controlsFor(
     size &&
     element(
       "select",
-      { title: size.label, onchange: () => choose(size.parameter, Number(menu?.value)) },
+      {
+        ariaLabel: size.label,
+        title: size.label,
+        onchange: () => choose(size.parameter, Number(menu?.value)),
+      },
       ...size.choices.map((points) => element("option", { value: String(points) }, `${points} pt`)),
     );
   return {
