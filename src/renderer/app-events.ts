@@ -10,7 +10,7 @@ import {
   removeCanvas,
 } from "./canvas/canvas-operations.ts";
 import { panelError } from "./canvas/canvas-store.ts";
-import { enterDocument, isInPane } from "./canvas/document-keyboard.ts";
+import { enterDocument, isInPane, leaveForChat } from "./canvas/document-keyboard.ts";
 import {
   noticeChatActivity,
   reportSelectedAgent,
@@ -73,7 +73,9 @@ function carryOut(action: AppAction): void {
   switch (action.kind) {
     case "chat-presentation":
       // An applied presentation is this window's own report, which the broadcast brings back.
-      if (!action.applied) setChatPresentation(action.presentation);
+      if (action.applied) break;
+      if (action.presentation === "overlay") leaveForChat();
+      setChatPresentation(action.presentation);
       break;
     case "open-citation":
       followCitation(action.target, action.docPath);

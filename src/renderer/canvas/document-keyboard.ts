@@ -153,6 +153,14 @@ function waitingPane(): HTMLElement | null {
   return document.querySelector(`[${HOLDS_KEYS}]`);
 }
 
+/**
+ * Notes that the person has turned from a document that still loads to the floating chat. That is hidden for a moment
+ * while it opens, and the pane would get the keyboard again and hold their message for the document.
+ */
+export function leaveForChat(): void {
+  waitingPane()?.removeAttribute(HOLDS_KEYS);
+}
+
 /** Gives up waiting for the document, for which there may be nothing to wait. Without tabs, the desk is there. */
 export function leaveToTab(): void {
   const choice = choices.at(-1);
