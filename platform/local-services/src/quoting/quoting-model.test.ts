@@ -280,6 +280,31 @@ test("what a list says about somebody is found, also when their own paper bears 
   expect(answerTo("What is the total in Emma Clark.docx?")).not.toContain("17");
 });
 
+test("whoever has a figure in the column that the question names is quoted, and it is said when there are more", () => {
+  const rows = [
+    "1 | Samuel Day | 15 | 8 | 23",
+    "10 | Amelia Hughes | 19 | 7 | 26",
+    "15 | Ava Lind | 8 | 4 | 12",
+    "23 | George Pappas | 19 | 10 | 29",
+    ...["Tom Baker", "Liam West", "Mei Lin"].map((name, at) => `${at + 3} | ${name} | 10 | 5 | 15`),
+  ];
+  const answerTo = (question: string, found = rows) =>
+    converse([question], ALL_TOOLS, () =>
+      [
+        "7 passages found.",
+        "(columns: No. | Name | Content (20) | Language (10) | Total (30))",
+        ...found.flatMap((row, at) => [`(row: ${row})`, `marks.docx#page=1&block=b${at}\t${row}`]),
+      ].join("\n"),
+    );
+  const quotesFor = (question: string) => answerTo(question).quotes.map(([, text]) => text);
+  expect(quotesFor("Who got 10 for language?")).toEqual([rows[3]]);
+  expect(quotesFor("Who has 15 marks in total?")).toEqual(rows.slice(4));
+  const more = "There are more such passages";
+  expect(answerTo("Who has 15 in total?").answer).not.toContain(more);
+  const withFour = [...rows, "30 | Ethan Will | 8 | 7 | 15"];
+  expect(answerTo("Who has 15 in total?", withFour).answer).toContain(more);
+});
+
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
   const columns = "(columns: Item | Description | Quantity | Rate £)";
   const found = [
@@ -315,8 +340,10 @@ describe("an answer tells when documents that it doesn't quote say the same", ()
   ])("%s", (question, opening) => {
     const answer = answerFrom(question, ["essays/anna.docx", "essays/ben.docx"]);
     expect(answer).toContain(opening);
-    expect(answer).toContain("Other documents have");
-    expect(answerFrom(question, ["essays/anna.docx"])).not.toContain("Other documents have");
+    expect(answer).toContain("There are more such passages");
+    expect(answerFrom(question, ["essays/anna.docx"])).not.toContain(
+      "There are more such passages",
+    );
   });
 });
 

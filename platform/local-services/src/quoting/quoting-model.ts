@@ -99,7 +99,7 @@ function quotePassages(turn: Turn): AnswerPart[] {
     return say(wording.nothingFound(subject, absent, results));
   }
   const isFirst = turn.said === "";
-  const answers = quotes.filter(({ isAnswer }) => isAnswer);
+  const answers = quotes.filter(({ isAnswer }) => isAnswer).slice(0, MOST_QUOTES);
   const guesses = quotes.slice(0, MOST_GUESSES);
   const cut = (answers.length > 0 ? answers : guesses).filter(mayGoOn);
   if (canRead && cut.length > 0) {
@@ -109,11 +109,13 @@ function quotePassages(turn: Turn): AnswerPart[] {
   const shown = answers.length > 0 ? answers : guesses;
   const quoted = new Set(shown.map(({ target }) => placeOf(target).path));
   const others = quotesFor(turn, subject, { headings: false, except: quoted });
-  const isElsewhere = others.some((other) => fitsAsWell(other, shown.at(-1)!));
+  const hasMore = [...quotes, ...others].some(
+    (other) => !shown.includes(other) && fitsAsWell(other, shown.at(-1)!),
+  );
   if (answers.length > 0) {
-    return say(wording.quotesAnswer(wording.FOUND, answers, { isFirst, isElsewhere }));
+    return say(wording.quotesAnswer(wording.FOUND, answers, { isFirst, hasMore }));
   }
-  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, { isFirst, isElsewhere });
+  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, { isFirst, hasMore });
   const left = wording.notSearched(results);
   return say(turn.said.includes(left) ? answer : answer + left);
 }
@@ -151,7 +153,7 @@ function quotesFor(
     bestQuotes(
       candidates.filter(({ target }) => !except?.has(placeOf(target).path)),
       subject,
-      { limit: MOST_QUOTES, interest },
+      { limit: MOST_QUOTES + 1, interest },
     );
   const meant = inScope([...passages.values()], request);
   const quotes = best(meant);

@@ -8,6 +8,8 @@ import { type Passage, placeOf } from "./passages.ts";
 export interface Topic {
   words: readonly TopicWord[];
   fact?: RegExp;
+  /** Whether it is asked who or which one has something, as in "Who has 15 in total?" */
+  isWho?: boolean;
 }
 
 export interface TopicWord {
@@ -68,7 +70,7 @@ export function bestQuotes(
   topic: Topic,
   { limit, interest }: QuoteOptions,
 ): Quote[] {
-  const sentences = matchSentences(passages, topic.words);
+  const sentences = matchSentences(passages, topic);
   const different = [...new Map(sentences.map((sentence) => [sentence.text, sentence])).values()];
   const weights = topic.words.map(({ weight }, word) => {
     const count = different.filter(({ found }) => (found[word] ?? 0) > NEARBY).length;
@@ -145,8 +147,21 @@ interface Matched extends Passage {
   found: number[];
 }
 
+const isFigure = (stem: string) => /^\d/.test(stem);
+
+/** The stems in a table's row that stand in the columns which the question names, if it names any. */
+function stemsInColumns({ text, heading = "" }: Passage, words: readonly TopicWord[]) {
+  const cells = text.split("|");
+  const asked = heading.split("|").flatMap((column, at) => {
+    const name = subjectsOf(column);
+    const isNamed = words.some(({ stem }) => !isFigure(stem) && name.includes(stem));
+    return isNamed && cells.length > 1 ? [subjectsOf(cells[at] ?? "")] : [];
+  });
+  return asked.length > 0 ? asked.flat() : undefined;
+}
+
 /** The passages' sentences, each with its match strength for every word. */
-function matchSentences(passages: readonly Passage[], words: readonly TopicWord[]): Matched[] {
+function matchSentences(passages: readonly Passage[], { words, isWho }: Topic): Matched[] {
   const documents = new Map<string, Set<string>>();
   const wholeText = passages.map(({ text }) => text).join("\n");
   const [language, dateOrder] = [languageOf(wholeText), dateOrderOf(wholeText)];
@@ -162,12 +177,14 @@ function matchSentences(passages: readonly Passage[], words: readonly TopicWord[
     const inDocument = documents.get(path) ?? new Set();
     documents.set(path, inDocument);
     for (const stem of nearby) inDocument.add(stem);
-    return { passage, sentences, heading, nearby, inDocument };
+    const inColumns = isWho ? stemsInColumns(passage, words) : undefined;
+    return { passage, sentences, heading, nearby, inDocument, inColumns };
   });
-  return read.flatMap(({ passage, sentences, heading, nearby, inDocument }) =>
+  return read.flatMap(({ passage, sentences, heading, nearby, inDocument, inColumns }) =>
     sentences.map(({ text, stems }) => {
       const own = new Set(stems);
       const found = words.map(({ stem }) => {
+        if (inColumns && isFigure(stem) && !inColumns.includes(stem)) return 0;
         if (own.has(stem)) return 1;
         if (heading.has(stem)) return IN_HEADING;
         if (haveSynonym(own, stem)) return AS_SYNONYM;

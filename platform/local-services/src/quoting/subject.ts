@@ -94,6 +94,7 @@ export function subjectOf({ request, earlier }: Turn): Subject {
     query: [...keywords, ...typedNumbers(request.text)].join(" "),
     words: [...weights].map(([word, weight]) => ({ stem: stemOf(word), weight })),
     isMore,
+    isWho: /\b(?:who(?:m|se)?|which)\b/i.test(asked?.text ?? ""),
     repeatWorth: isMore ? 0 : repeatWorth(request.text),
     ...(fact && { fact }),
   };

@@ -57,20 +57,20 @@ export function nothingToQuote(reading: string): string {
     : "I found no sentences in that document that I could quote. Ask me about something that it should say.";
 }
 
-const ELSEWHERE = "Other documents have such passages, too: I quote those that fit best.";
+const MORE = "There are more such passages: I quote those that fit best.";
 
 const ONLY_QUOTES = "I only quote what your documents say; I don't interpret it.";
 
 const HOW_TO_GO_ON = "If you'd like answers in full sentences, ask me “How do I connect a model?”";
 
 /**
- * Quotes as an answer: each in a paragraph of its own, followed by its citation. `isElsewhere` says that
- * documents which aren't quoted answer the question as well.
+ * Quotes as an answer: each in a paragraph of its own, followed by its citation. `hasMore` says that
+ * passages which aren't quoted answer the question as well.
  */
 export function quotesAnswer(
   opening: string,
   quotes: readonly Passage[],
-  { isFirst, isElsewhere = false }: { isFirst: boolean; isElsewhere?: boolean },
+  { isFirst, hasMore = false }: { isFirst: boolean; hasMore?: boolean },
 ): string {
   const places = quotes.flatMap((quote) => {
     const { text, rest } = quote;
@@ -85,7 +85,7 @@ export function quotesAnswer(
     return isProposed(quote) ? `${citation} ${PROPOSED}` : citation;
   });
   const closing = isFirst ? `${ONLY_QUOTES} ${HOW_TO_GO_ON}` : ONLY_QUOTES;
-  return [opening, ...paragraphs, ...(isElsewhere ? [ELSEWHERE] : []), closing].join("\n\n");
+  return [opening, ...paragraphs, ...(hasMore ? [MORE] : []), closing].join("\n\n");
 }
 
 const PROPOSED = "This includes changes that nobody has accepted yet.";
