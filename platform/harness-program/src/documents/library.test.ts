@@ -417,3 +417,21 @@ test("text is cited by the lines of its paragraphs", () => {
     "n.md#page=1&lines=19-19 line",
   ]);
 });
+
+test("each row of a Markdown table is cited by its line, and has the headings of its columns", () => {
+  const table =
+    "Marks:\n| Name | Mark |\n|:---|---:|\n| Emma Clark | 9 |\n| Ben Day | |\n\nThe end.";
+  const passages = paragraphsOf(table).map(({ text, columns, target }) => [
+    target(""),
+    text,
+    columns,
+  ]);
+  const at = (line: number) => `#page=1&lines=${line}-${line}`;
+  expect(passages).toEqual([
+    [at(1), "Marks:", undefined],
+    [at(2), "Name | Mark", ""],
+    [at(4), "Emma Clark | 9", "Name | Mark"],
+    [at(5), "Ben Day |", "Name | Mark"],
+    [at(7), "The end.", undefined],
+  ]);
+});

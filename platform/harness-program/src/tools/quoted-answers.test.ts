@@ -71,6 +71,22 @@ test.each([
   },
 );
 
+test("from a Markdown table, the local model quotes the rows that answer, and no others", async () => {
+  const names = Array.from({ length: 20 }, (_, at) => `Pupil ${String.fromCharCode(65 + at)}dams`);
+  const rows = names.map((name, at) => `| ${name} | ${at % 7} | ${at === 5 ? "late twice" : ""} |`);
+  const { use } = toolsOn({
+    "marks.md": ["# Marks", "", "| Name | October | Remark |", "|---|---|---|", ...rows].join("\n"),
+  });
+  const quotesFor = async (question: string) =>
+    Array.from((await answerTo(question, use)).matchAll(/“(.*?)” \[/g), ([, quote]) => quote);
+  expect(await quotesFor("Who was late twice?")).toEqual(["Pupil Fdams | 5 | late twice"]);
+  expect(await quotesFor("Which mark did Sdams get in October?")).toEqual(["Pupil Sdams | 4 |"]);
+  expect(await quotesFor("Who got 6 in October?")).toEqual([
+    "Pupil Gdams | 6 |",
+    "Pupil Ndams | 6 |",
+  ]);
+});
+
 /** Amounts that differ in their thousands only, and some that differ in all digits. */
 const PAYMENTS = Array.from({ length: 120 }, (_, index) => ({
   supplier: `Supplier ${String.fromCharCode(65 + (index % 12), 65 + Math.floor(index / 12))}`,

@@ -167,13 +167,13 @@ function cutAtTab(line: string): [string, string] {
   return [line.slice(0, Math.max(0, tab)).trim(), line.slice(tab + 1).trim()];
 }
 
-/** Joins numbered lines up to each empty one. */
+/** Joins numbered lines up to each empty one. Headings and the rows of tables stand by themselves. */
 function paragraphsIn(lines: readonly string[], linesTarget: string): [string, string][] {
   const paragraphs: { start: string; end: string; text: string }[] = [];
   let isOpen = false;
   for (const [number, text] of lines.map(cutAtTab)) {
     const open = isOpen ? paragraphs.at(-1) : undefined;
-    isOpen = text !== "" && !isHeading(text);
+    isOpen = text !== "" && !isHeading(text) && !text.startsWith("|");
     if (open && isOpen) Object.assign(open, { end: number, text: `${open.text} ${text}` });
     else if (text) paragraphs.push({ start: number, end: number, text });
   }
