@@ -1,4 +1,4 @@
-import { useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
+import { useCoverViewers, useIsCoveredByDialog } from "@kyr/agent-ui/lib/covering-dialogs.ts";
 import { DiskConflictDialog } from "@kyr/agent-ui/viewer/disk-conflict-dialog.tsx";
 import { defaultViewerHost } from "@kyr/agent-ui/viewer/viewer-host.ts";
 import { ViewerPanel, type ViewerPanelProps } from "@kyr/agent-ui/viewer/viewer-panel.tsx";
@@ -102,15 +102,27 @@ export function CanvasPanel({ activeCitationTarget, ...props }: CanvasPanelProps
 /** The conflict dialog, while the document on screen and its file have both changed. */
 export function DiskConflictQuestion() {
   const conflict = useStore(diskConflict);
-  return conflict ? <ConflictDialog docPath={conflict} /> : null;
+  const [isAnswered, setAnswered] = useState(false);
+  // What somebody typed into the version that they have given up would go with it.
+  useCoverViewers(isAnswered);
+  const answer = async (choice: ConflictChoice) => {
+    setAnswered(true);
+    await resolveDiskConflict(choice).finally(() => setAnswered(false));
+  };
+  return conflict ? <ConflictDialog docPath={conflict} answer={answer} /> : null;
 }
 
-function ConflictDialog({ docPath }: { docPath: string }) {
+function ConflictDialog(props: {
+  readonly docPath: string;
+  /** Resolves when edits that the person gives up have left the screen. */
+  readonly answer: (choice: ConflictChoice) => Promise<void>;
+}) {
+  const { docPath, answer } = props;
   const isUnreadable = useStore(isConflictUnreadable);
   const [wasInDocument] = useState(isInDocument);
   const resolved = useRef(Promise.resolve());
   const resolve = (choice: ConflictChoice) => {
-    resolved.current = resolveDiskConflict(choice);
+    resolved.current = answer(choice);
   };
   useEffect(() => {
     // By itself, the focus would return to what had it last in this page, which is not a native viewer.
