@@ -151,11 +151,11 @@ export function takenBack(
     };
   });
   const changesOf = (list: typeof pieces) => list.flatMap(({ changes }) => changes);
-  const others = pieces.filter(({ isAdded }) => !isAdded);
+  const removing = pieces.filter(({ isAdded }) => !isAdded);
   // What they take away, such as words that were moved, isn't there any more.
   const isStillThere =
-    others.length < pieces.length
-      ? finderOfRemains(old, withChanges(present, changesOf(others)))
+    removing.length < pieces.length
+      ? finderOfRemains(old, withChanges(present, changesOf(removing)))
       : () => false;
   const missing = pieces.filter((each) => !each.isAdded || !isStillThere(each.start, each.end));
   const text = withChanges(present, changesOf(missing));
