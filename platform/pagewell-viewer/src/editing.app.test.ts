@@ -363,6 +363,27 @@ test("each stroke is an edit at once, also one that crosses another", async () =
   await viewer.expectUnedited();
 });
 
+test("a file that is saved right after a stroke has it", async () => {
+  const viewer = await view(await leasePdf());
+  await viewer.pickTool("Draw", "inkEditing");
+  const encoded = await viewer.run(async ({ instance }) => {
+    const layer = instance.contentDocument.querySelector(".annotationEditorLayer")!;
+    const { x, y } = layer.getBoundingClientRect();
+    const send = (type: string, along: number, buttons: number) => {
+      const place = { clientX: x + 150 + along, clientY: y + 300 + along };
+      const pointer = { pointerId: 1, pointerType: "mouse", isPrimary: true, buttons };
+      layer.dispatchEvent(new PointerEvent(type, { ...place, ...pointer, bubbles: true }));
+    };
+    send("pointerdown", 0, 1);
+    for (const along of [8, 16, 24, 32, 40]) send("pointermove", along, 1);
+    send("pointerup", 40, 0);
+    return new Uint8Array(await instance.exportPDF({ incremental: true })).toBase64();
+  });
+  const saved = unopened(Uint8Array.fromBase64(encoded));
+  expect(await saved.listAnnotations()).toMatchObject([{ type: "ink" }]);
+  await viewer.expectEdit("annotations.create");
+});
+
 test("a double click on a tool picks it up, as one click does", async () => {
   const viewer = await view(await leasePdf());
   await viewer.button("Draw").dblclick();

@@ -94,7 +94,7 @@ export class EditWatcher {
   }
 
   #read(): Snapshot {
-    this.#tools.storeTyping();
+    this.#tools.storeUnfinished();
     const storage: Iterable<[string, Entry]> =
       this.#pages.viewer.pdfDocument?.annotationStorage.serializable.map ?? [];
     if (this.#wasFormUsed) this.#fields = fieldEntries(storage);

@@ -48,6 +48,8 @@ export class Tools {
   #manager: AnnotationEditorUIManager | undefined;
   #request: ModeRequest | undefined;
   #lastTool: InteractionMode | null = null;
+  /** Whether a stroke may have ended, and no other has begun since, which would go on with the same drawing. */
+  #hasStroke = false;
   /** The change of tool under way. What the person has asked for with the new one is done at its end. */
   #change: PromiseWithResolvers<void> | undefined;
 
@@ -69,10 +71,8 @@ export class Tools {
     events.on("pagesdestroy", () => this.#endChange());
     events.on("pagesinit", () => this.#applyTool());
     state.follow("interactionMode", () => this.#applyTool());
-    // pdf.js ends a stroke in a later listener. If the next one has begun by then, it must go on.
-    let strokeEnd: ReturnType<typeof setTimeout> | undefined;
-    addEventListener("pointerup", () => (strokeEnd = setTimeout(() => this.#commitStroke())));
-    addEventListener("pointerdown", () => clearTimeout(strokeEnd), true);
+    addEventListener("pointerup", () => (this.#hasStroke = true), true);
+    addEventListener("pointerdown", () => (this.#hasStroke = false), true);
     // pdf.js highlights what is selected on one page, in the same events, and leaves other selections alone.
     addEventListener("pointerup", () => setTimeout(() => this.#highlightEachPage()));
     addEventListener("keyup", ({ key }) => {
@@ -145,9 +145,14 @@ export class Tools {
     return editor;
   }
 
-  /** Has the storage follow a text from its first letter on. pdf.js adds it when its typing ends. */
-  storeTyping(): void {
+  /**
+   * Has the storage follow a text from its first letter on, and a drawing from its first stroke. pdf.js adds them when
+   * the person turns to something else.
+   */
+  storeUnfinished(): void {
     this.typedText?.addToAnnotationStorage();
+    if (this.#hasStroke) this.#commitStroke();
+    this.#hasStroke = false;
   }
 
   /** A drawing reaches the storage only when it is committed, which also selects it. */
