@@ -548,6 +548,19 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await expect.poll(() => text.inputValue()).toBe("some words");
 });
 
+test("what is typed at once after the menu was closed reaches the page in its order", async () => {
+  const { page } = driver;
+  const text = page.frameLocator("iframe").first().locator("#text");
+  await text.fill("");
+  for (let times = 1; times <= 20; times++) {
+    await page.keyboard.press("F10");
+    await page.locator("[role=menuitem]:focus").waitFor();
+    await Promise.all(["Escape", ..."abcde"].map((key) => page.keyboard.press(key)));
+    await expect.poll(() => text.inputValue()).toBe("abcde".repeat(times));
+  }
+  await text.fill("some words");
+});
+
 test("a mouse that rests on the menu since a choice there chooses nothing else", async () => {
   const { page } = driver;
   const focused = page.locator("[role=menu] [role=menuitem]:focus");
