@@ -145,6 +145,22 @@ test("undo takes back one's own last words first while the agent works, then wha
   expect(isSamePackage(session.snapshot.state, end)).toBe(true);
 });
 
+test("whoever redoes a change goes on at that change, also after undoing one elsewhere", async () => {
+  const document = await open(docxOf(paragraph("Rent") + paragraph("Deposit")));
+  const session = new Session(storeOf(document));
+  const writeAfter = (index: number, text: string) => {
+    const { key } = paragraphsOf(bodyOf(session.snapshot.state))[index]!;
+    const end = { key, offset: plainTextOf(locate(session.snapshot.state, key)!.element).length };
+    session.select({ anchor: end, head: end });
+    session.run(typeText(text));
+  };
+  writeAfter(0, " is due");
+  writeAfter(1, " is paid");
+  for (const direction of ["undo", "undo", "redo"] as const) session.travel(direction);
+  session.run(typeText(" today"));
+  expect(await textsOf(document)).toEqual(["Rent is due today", "Deposit"]);
+});
+
 test("a word that the agent has written over is there again when that is undone", async () => {
   const document = await open(docxOf(paragraph("Ann: ") + paragraph("End")));
   const session = new Session(storeOf(document));

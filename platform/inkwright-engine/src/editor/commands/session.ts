@@ -328,8 +328,12 @@ export class Session {
         : mapSelection(to.state, state, to.selection);
       const there = { state, selection };
       releaseExports(asStored(here.state), state);
-      if (direction === "undo") this.#undone.push({ ...step, before: there, after: here });
-      else this.#done.push({ ...step, before: here, after: there });
+      if (direction === "undo") {
+        // The person may have gone elsewhere since the change. Redoing it leads back to it.
+        const atChange = mapSelection(from.state, here.state, from.selection);
+        const after = { state: here.state, selection: atChange };
+        this.#undone.push({ ...step, before: there, after });
+      } else this.#done.push({ ...step, before: here, after: there });
       this.#commit(there, true, isElsewhere);
       return;
     }
