@@ -305,6 +305,19 @@ test("whoever has a figure in the column that the question names is quoted, and 
   expect(answerTo("Who has 15 in total?", withFour).answer).toContain(more);
 });
 
+test("a figure in a column that the question doesn't name answers when no other row has it", () => {
+  const found = [
+    "(columns: Supplier | Net | Paid on)",
+    "Ledger.pdf#page=1&block=b1\tKeller | 1,398.50 | 2 May",
+    "Ledger.pdf#page=1&block=b2\tRossi | 1,663.40 | 3 May",
+  ];
+  const { answer, quotes } = converse(["Which supplier was paid 1,663.40?"], ALL_TOOLS, () =>
+    ["2 passages found.", ...found].join("\n"),
+  );
+  expect(answer).toMatch(/^This is what I found/);
+  expect(quotes.map(([, text]) => text)).toEqual(["Rossi | 1,663.40 | 3 May"]);
+});
+
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
   const columns = "(columns: Item | Description | Quantity | Rate £)";
   const found = [

@@ -180,11 +180,13 @@ function matchSentences(passages: readonly Passage[], { words, isWho }: Topic): 
     const inColumns = isWho ? stemsInColumns(passage, words) : undefined;
     return { passage, sentences, heading, nearby, inDocument, inColumns };
   });
+  const underNames = new Set(read.flatMap(({ inColumns = [] }) => inColumns.filter(isFigure)));
   return read.flatMap(({ passage, sentences, heading, nearby, inDocument, inColumns }) =>
     sentences.map(({ text, stems }) => {
       const own = new Set(stems);
       const found = words.map(({ stem }) => {
-        if (inColumns && isFigure(stem) && !inColumns.includes(stem)) return 0;
+        // Where some rows have the figure in a column that is asked for, it means nothing elsewhere.
+        if (underNames.has(stem) && inColumns?.includes(stem) === false) return 0;
         if (own.has(stem)) return 1;
         if (heading.has(stem)) return IN_HEADING;
         if (haveSynonym(own, stem)) return AS_SYNONYM;
