@@ -13,7 +13,7 @@ import type { XmlElement } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { hasOwnMark, withMarkLike } from "./formatting.ts";
 import { isEmptied, leavesCutAt, NO_TEXT, offsetsOf, withLeaves } from "./leaves.ts";
-import { slotAt } from "./slots.ts";
+import { slotAt, withoutRevisionMarks } from "./slots.ts";
 
 /** An edited paragraph, and the range that the edit leaves in it. */
 export interface Edited {
@@ -49,15 +49,17 @@ export function deleteRange(
     if (!doomed.has(leaf)) return leaf;
     if (editing.author === null || isOwnMark(insertionOf(leaf), "w:ins", editing)) {
       removed += leaf.text.length;
-      return leaf === emptied ? { ...leaf, ...NO_TEXT } : [];
+      return leaf === emptied
+        ? { ...leaf, ...NO_TEXT, wrappers: withoutRevisionMarks(leaf.wrappers) }
+        : [];
     }
-    if (deletionOf(leaf)) return leaf;
+    if (deletionOf(leaf) || isEmptied(leaf)) return leaf;
     mark ??= revisionMark("w:del", editing);
     return { ...leaf, wrappers: [...leaf.wrappers, mark] };
   });
   const shorter = withLeaves(paragraph, rest, editing);
-  const isEmptied = removed > 0 && rest.every(({ text }) => text === "");
-  const keepsLook = isEmptied && (editing.author === null || hasOwnMark(paragraph, editing));
+  const isBare = removed > 0 && rest.every(({ text }) => text === "");
+  const keepsLook = isBare && (editing.author === null || hasOwnMark(paragraph, editing));
   return {
     paragraph: keepsLook ? withMarkLike(shorter, piecesOf(paragraph), editing) : shorter,
     range: { begin: range.begin, end: range.end - removed },

@@ -412,6 +412,20 @@ test("an emptied form field goes with the words around it", async () => {
   expect(await markupOf(document)).not.toContain("sdt");
 });
 
+test("an emptied form field is no tracked change by itself", async () => {
+  const form = "<w:sdt><w:sdtPr/><w:sdtContent><w:r><w:rPr/></w:r></w:sdtContent></w:sdt>";
+  const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, " here"])));
+  session.setMode("review");
+  const { key } = at("To", 0);
+  session.select(caretAt(key, 3));
+  session.run(typeText("E"));
+  session.run(deleteBeside("backward", "character"));
+  expect(await changesOf(document)).toEqual([]);
+  session.select({ anchor: { key, offset: 0 }, head: { key, offset: 8 } });
+  session.run(deleteBeside("backward", "character"));
+  expect(await markupOf(document)).toMatch(/<sdtContent><r>((?!del).)*<\/sdtContent>/);
+});
+
 test("a line that was only a form field is gone when it was deleted one by one", async () => {
   const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("An")}</w:sdtContent></w:sdt>`;
   const { document, session, at } = await sessionOn(docxOf([paragraph("one"), paragraph([form])]));
