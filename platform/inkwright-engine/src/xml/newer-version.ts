@@ -40,6 +40,9 @@ function isText({ children }: XmlElement): boolean {
   return children.some((node) => typeof node === "string");
 }
 
+/** In characters. To compare the words of more paragraphs that were split and joined could hold up a window for seconds. */
+const MOST_COMPARED = 200_000;
+
 /**
  * Notes which words are in another paragraph than before because others have split or joined some: a paragraph without
  * a counterpart is compared together with its neighbours.
@@ -57,32 +60,36 @@ function noteSplitAndJoined(
   const pairs = old.flatMap((each, at): Pair[] =>
     newPlaces.has(each) ? [[at, newPlaces.get(each)!]] : [],
   );
+  const groups: (readonly [old: readonly XmlElement[], now: readonly XmlElement[]])[] = [];
   let open: Pair | undefined;
   let last: Pair = [0, 0];
   for (const next of [...longestAscending(pairs), [old.length, now.length] as const]) {
     const between = [...old.slice(last[0], next[0]), ...now.slice(last[1], next[1])];
     if (between.some(isAlone)) open ??= last;
     else if (open) {
-      noteKnownWords(old.slice(open[0], last[0] + 1), now.slice(open[1], last[1] + 1));
+      groups.push([old.slice(open[0], last[0] + 1), now.slice(open[1], last[1] + 1)]);
       open = undefined;
     }
     last = next;
   }
-  if (open) noteKnownWords(old.slice(open[0]), now.slice(open[1]));
+  if (open) groups.push([old.slice(open[0]), now.slice(open[1])]);
+  const size = groups.flat(2).reduce((sum, each) => sum + characterDataOf(each).length, 0);
+  if (size > MOST_COMPARED) return;
+  for (const group of groups) noteKnownWords(...group);
 }
 
 /** Notes which words of paragraphs others have left as they were, so that a selection stays with them. */
 function noteKnownWords(paragraphs: readonly XmlElement[], present: readonly XmlElement[]): void {
   const [earlier, newer] = [textsIn(paragraphs), textsIn(present)];
-  const [old, now] = [earlier, newer].map((list) => list.map(characterDataOf).join("")) as [
+  const [old, now] = [earlier, newer].map((list) => list.map(({ text }) => text).join("")) as [
     string,
     string,
   ];
-  const origins = earlier.flatMap((each) => originsOf(each, characterDataOf(each)));
-  const written = newer.map((each) => ({
-    key: each.key,
+  const origins = earlier.flatMap(({ element, text }) => originsOf(element, text));
+  const written = newer.map(({ element, text }) => ({
+    key: element.key,
     begin: 0,
-    length: characterDataOf(each).length,
+    length: text.length,
   }));
   const known: Origin[] = [];
   let [oldAt, at] = [0, 0];
@@ -100,15 +107,23 @@ function noteKnownWords(paragraphs: readonly XmlElement[], present: readonly Xml
   }
   known.push(...originsWithin(origins, oldAt, old.length));
   at = 0;
-  for (const each of newer) {
-    const end = at + characterDataOf(each).length;
-    withOrigins(each, originsWithin(known, at, end));
+  for (const { element, text } of newer) {
+    const end = at + text.length;
+    withOrigins(element, originsWithin(known, at, end));
     at = end;
   }
 }
 
-function textsIn(blocks: readonly XmlElement[]): XmlElement[] {
-  return blocks.flatMap((each) => (each.name === "w:p" ? descendants(each, isText) : []));
+/** The texts in paragraphs, and for the end of each the paragraph, so that no word runs into the next one. */
+function textsIn(blocks: readonly XmlElement[]) {
+  return blocks.flatMap((each) => {
+    if (each.name !== "w:p") return [];
+    const texts = descendants(each, isText).map((element) => ({
+      element,
+      text: characterDataOf(element),
+    }));
+    return [...texts, { element: each, text: "\n" }];
+  });
 }
 
 function wordsOf(text: string): string[] {

@@ -18,7 +18,7 @@ import {
   reopened,
   textsOf,
 } from "../../testing/documents.ts";
-import { docxOf, paragraph, table } from "../../testing/docx-fixture.ts";
+import { docxOf, paragraph, run, table } from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { editRandomly, fingerprintOf } from "../../testing/random-edits.ts";
@@ -316,6 +316,26 @@ test.each([
     session.takeIn(storeOf(newer));
     session.type("!");
     expect(await textsOf(newer)).toEqual([typed]);
+  },
+);
+
+test.each([
+  ["added a line above", ["one", "mine"], ["one", "new", "mine"]],
+  ["added a line below", ["mine", "two"], ["mine", "new", "two"]],
+  ["removed the line below", ["mine", "two", "end"], ["mine", "end"]],
+  ["joined the lines below", ["mine", "two", "three four"], ["mine", "two three four"]],
+])(
+  "who types in a line whose end others make bold goes on there when they have %s",
+  async (_, before, now) => {
+    const session = new Session(storeOf(await open(docxOf(before.map((line) => paragraph(line))))));
+    const own = paragraphsOf(bodyOf(session.snapshot.state))[before.indexOf("mine")]!;
+    session.select(caretAt(own.key, 4));
+    const inTwoRuns = (line: string) =>
+      paragraph([run(line.slice(0, 2)), run(line.slice(2), "<w:b/>")]);
+    const newer = await open(docxOf(now.map(inTwoRuns)));
+    session.takeIn(storeOf(newer));
+    session.type("!");
+    expect(await textsOf(newer)).toContain("mine!");
   },
 );
 
