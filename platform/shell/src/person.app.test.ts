@@ -4,7 +4,7 @@ import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { BrowserPage } from "./chromium/browser-page.ts";
 import type { KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
@@ -548,16 +548,22 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await expect.poll(() => text.inputValue()).toBe("some words");
 });
 
-test("what is typed at once after the menu was closed reaches the page in its order", async () => {
+test("what is typed as the menu closes reaches the text, even if the main process is late", async () => {
   const { page } = driver;
   const text = page.frameLocator("iframe").first().locator("#text");
   await text.fill("");
-  for (let times = 1; times <= 20; times++) {
-    await page.keyboard.press("F10");
-    await page.locator("[role=menuitem]:focus").waitFor();
-    await Promise.all(["Escape", ..."abcde"].map((key) => page.keyboard.press(key)));
-    await expect.poll(() => text.inputValue()).toBe("abcde".repeat(times));
-  }
+  const own = window.page as BrowserPage;
+  const restoreFocus = vi.spyOn(own, "restoreFocus").mockResolvedValue();
+  onTestFinished(() => restoreFocus.mockRestore());
+  await page.keyboard.press("F10");
+  await page.locator("[role=menuitem]:focus").waitFor();
+  // The browser can bring a page its keys before the keyboard.
+  for (const type of ["keyDown", "keyUp"] as const)
+    await own.focusedSession!.send("Input.dispatchKeyEvent", { type, key: "a", text: "a" });
+  await page.keyboard.press("Escape");
+  await expect.poll(() => text.evaluate(() => document.hasFocus())).toBe(true);
+  await page.keyboard.type("bc");
+  await expect.poll(() => text.inputValue()).toBe("abc");
   await text.fill("some words");
 });
 
