@@ -12,7 +12,7 @@ import {
 import type { XmlElement } from "../xml/tree.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { hasOwnMark, withMarkLike } from "./formatting.ts";
-import { isEmptied, leavesCutAt, NO_TEXT, offsetsOf, withLeaves } from "./leaves.ts";
+import { isBetweenRuns, isEmptied, leavesCutAt, NO_TEXT, offsetsOf, withLeaves } from "./leaves.ts";
 import { slotAt, withoutRevisionMarks } from "./slots.ts";
 
 /** An edited paragraph, and the range that the edit leaves in it. */
@@ -109,7 +109,9 @@ function leafOfEmptiedControl(
   const [first, ...others] = doomed;
   const control = first?.wrappers.findLast(({ name }) => name === "w:sdt");
   if (!control || others.some(({ wrappers }) => !wrappers.includes(control))) return undefined;
-  const staysFilled = leaves.some((leaf) => leaf.wrappers.includes(control) && !doomed.has(leaf));
+  const staysFilled = leaves.some(
+    (leaf) => leaf.wrappers.includes(control) && !doomed.has(leaf) && !isBetweenRuns(leaf),
+  );
   return staysFilled ? undefined : doomed.values().find(({ type }) => type === "text");
 }
 

@@ -12,7 +12,7 @@ import {
 } from "../xml/tree.ts";
 import { isMarker } from "./deletions.ts";
 import { afterContentChange } from "./enclosures.ts";
-import { isEmptied } from "./leaves.ts";
+import { isBetweenRuns, isEmptied } from "./leaves.ts";
 
 /** Containers that must end in a paragraph. */
 const STORY_CONTAINERS = new Set([
@@ -153,5 +153,10 @@ function joined(first: XmlElement, second: XmlElement): XmlElement {
 function broughtBy(paragraph: XmlElement): XmlElement {
   if (plainTextOf(paragraph) !== "") return paragraph;
   const inControls = Map.groupBy(piecesOf(paragraph), ({ wrappers }) => wrappers[0]);
-  return mapChildren(paragraph, (each) => (inControls.get(each)?.every(isEmptied) ? [] : each));
+  return mapChildren(paragraph, (each) => {
+    const leaves = inControls.get(each) ?? [];
+    const isPlace =
+      leaves.some(isEmptied) && leaves.every((leaf) => isEmptied(leaf) || isBetweenRuns(leaf));
+    return isPlace ? rangeMarkersIn(each) : each;
+  });
 }

@@ -42,6 +42,11 @@ export function isEmptied({ element, text, wrappers }: Leaf): boolean {
   return isPlace && wrappers.some(({ name }) => name === "w:sdt");
 }
 
+/** Whether a leaf only marks a place between runs, such as the start of a bookmark or of a misspelt word. */
+export function isBetweenRuns({ run, text, element }: Leaf): boolean {
+  return !run && text === "" && element.name !== "w:r";
+}
+
 /** Text as the content of a run. Tabs and line ends become elements, forbidden characters are dropped. */
 export function contentOfText(text: string): Content[] {
   const parts = withoutForbidden(text)

@@ -28,6 +28,7 @@ import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from ".
 import {
   type Content,
   contentOfText,
+  isBetweenRuns,
   isEmptied,
   leavesCutAt,
   offsetsOf,
@@ -99,7 +100,9 @@ function emptiedControlAt(leaves: readonly Leaf[], offset: number): Slot | undef
   const index = leaves.findIndex((leaf, at) => offsets[at] === offset && isEmptied(leaf));
   const neighbour = leaves[index];
   const control = neighbour?.wrappers.findLast(({ name }) => name === "w:sdt");
-  const hasMore = leaves.some((leaf) => leaf.wrappers.includes(control!) && !isEmptied(leaf));
+  const hasMore = leaves.some(
+    (leaf) => leaf.wrappers.includes(control!) && !isEmptied(leaf) && !isBetweenRuns(leaf),
+  );
   return control && !hasMore
     ? { index: index + 1, neighbour, side: "after", leftField: false }
     : undefined;

@@ -378,17 +378,25 @@ test.each([
   }
 });
 
-test("a form field whose words are deleted one by one takes in what is typed then", async () => {
-  const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("An", "<w:b/>")}</w:sdtContent></w:sdt>`;
-  const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, " here"])));
-  session.select(caretAt(at("An", 0).key, 5));
-  for (let letter = 0; letter < 2; letter++) session.run(deleteBeside("backward", "character"));
-  for (const letter of "Eva") session.run(typeText(letter));
-  expect(await textsOf(document)).toEqual(["To Eva here"]);
-  expect(await markupOf(document)).toContain(
-    "<sdtContent><r><rPr><b/></rPr><t>Eva</t></r></sdtContent>",
-  );
-});
+test.each([
+  ["", ""],
+  ['<w:proofErr w:type="spellStart"/>', '<w:proofErr w:type="spellEnd"/>'],
+  ['<w:bookmarkStart w:id="7" w:name="name"/>', '<w:bookmarkEnd w:id="7"/>'],
+])(
+  "a form field whose words are deleted one by one takes in what is typed then (%s)",
+  async (start, end) => {
+    const content = `${start}${run("An", "<w:b/>")}${end}`;
+    const form = `<w:sdt><w:sdtPr/><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+    const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, " here"])));
+    session.select(caretAt(at("An", 0).key, 5));
+    for (let letter = 0; letter < 2; letter++) session.run(deleteBeside("backward", "character"));
+    for (const letter of "Eva") session.run(typeText(letter));
+    expect(await textsOf(document)).toEqual(["To Eva here"]);
+    expect(await markupOf(document)).toMatch(
+      /<sdtContent>(<\w+Start [^>]*>|<proofErr[^>]*>)?<r><rPr><b\/><\/rPr><t>Eva<\/t><\/r>/,
+    );
+  },
+);
 
 test("text is typed into a form field that another program has left empty", async () => {
   const form = "<w:sdt><w:sdtPr/><w:sdtContent><w:r><w:rPr/></w:r></w:sdtContent></w:sdt>";
