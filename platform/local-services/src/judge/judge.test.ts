@@ -202,10 +202,12 @@ describe("of a table's row", () => {
   /** As a cell of a Word document's table is shown. */
   const FEES_CELL = `${FEES_ROW}\n5,000`;
   const DEPOSIT_CELL = "Rent | 900 a month\nDeposit | 1,800 once\n1,800 once";
+  const MERGED_CELL = "Wood | Board | Price / Oak\n| Planed, 40 mm | 84.20\nPlaned, 40 mm";
   test.each([
     ["Rent and heating of the office in the old town 12,000 13,000", RENT_ROW],
     ["Legal fees | | 5,000", FEES_ROW],
     ["Legal fees | | 5,000", FEES_CELL],
+    ["“ Planed, 40 mm 84.20”", MERGED_CELL],
     ["5,000", FEES_CELL],
     ["Deposit 1,800 once", DEPOSIT_CELL],
   ])("the words support %s", (claim, passage) => {

@@ -15,7 +15,7 @@ const CHANGE_LIST = "\n[This block has ";
 /** A longer text that doesn't end a sentence probably goes on, on the next page, in characters. */
 const LONGEST_LINE = 100;
 /** The first row of a table. It only says what the figures below it are. */
-const HEADINGS = /^(?=[^\n]*\n[^\n]*\s\|)[^\n]*\s\|[^\n]*\n/;
+const HEADINGS = /^(?=[^\n]*\n[^\n]* \|)[^\n]* \|[^\n]*\n/;
 const LINK_TARGET = /(?<=\])\([^)\s(]*\)/g;
 
 /** A passage as it was cited, without what the app says about its changes. */
