@@ -318,6 +318,26 @@ test("a figure in a column that the question doesn't name answers when no other 
   expect(quotes.map(([, text]) => text)).toEqual(["Rossi | 1,663.40 | 3 May"]);
 });
 
+test.each(["What did the eggs cost?", "How much was paid for eggs?"])(
+  "the row of a cash book answers, not what something else costs: %s",
+  (question) => {
+    const found = [
+      "(columns: Date | Text | In | Out)",
+      "Cash%20book.md#page=1&lines=13-13\t9 Dec | Eggs, Trewin Farm (12 dozen) | | 86.40",
+      "(text)",
+      "Cash%20book.md#page=1&lines=18-18\tIs the receipt for the eggs there?",
+      "Mill.pdf#page=1&block=b1\tPlease pay within 30 days. A reminder costs £15.",
+    ];
+    const { answer, quotes } = converse([question], ALL_TOOLS, () =>
+      ["3 passages found.", ...found].join("\n"),
+    );
+    expect(answer).toMatch(/^This is what I found/);
+    expect(quotes.map(([, text]) => text)).toEqual([
+      "9 Dec | Eggs, Trewin Farm (12 dozen) | | 86.40",
+    ]);
+  },
+);
+
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
   const columns = "(columns: Item | Description | Quantity | Rate £)";
   const found = [

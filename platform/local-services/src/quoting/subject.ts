@@ -48,6 +48,12 @@ const SPEAKERS = new RegExp(
   "iu",
 );
 
+/** The verbs that ask for an amount, as in "What did the eggs cost?". The row of a cash book has none. */
+const PAYING = [
+  /\bhow much\b.{0,80}?\b(costs?|pays?|paid|spen[dt])\b/i,
+  /\bwhat (?:do|does|did)\b.{0,80}?\b(cost)\b/i,
+];
+
 /** Verbs that say little without the words around them. */
 const LIGHT = new Set(
   "give take make use keep put go come happen work write wrote".split(" ").map(stemOf),
@@ -111,10 +117,10 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
   const own = intent === "more" ? [] : topicWords(text);
   const inherited =
     own.length === 0 || isFollowUp(text) ? wordWeights(earlier) : new Map<string, number>();
-  const speakers = topicWords(SPEAKERS.exec(text)?.[1] ?? "");
+  const light = [SPEAKERS, ...PAYING].flatMap((asks) => topicWords(asks.exec(text)?.[1] ?? ""));
   const share = own.length === 0 ? 1 : own.length === 1 ? 0.4 : 0.25;
   return new Map([
-    ...own.map((word) => [word, speakers.includes(word) ? LIGHT_WEIGHT : weightOf(word)] as const),
+    ...own.map((word) => [word, light.includes(word) ? LIGHT_WEIGHT : weightOf(word)] as const),
     ...[...inherited]
       .filter(([word, weight]) => !own.includes(word) && weight * share > 0.1)
       .map(([word, weight]) => [word, weight * share] as const),
