@@ -4,7 +4,7 @@ import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { BrowserPage } from "./chromium/browser-page.ts";
 import type { KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
@@ -546,25 +546,6 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await page.getByRole("menuitem", { name: "Edit" }).click();
   await page.getByRole("menuitem", { name: "Undo" }).click();
   await expect.poll(() => text.inputValue()).toBe("some words");
-});
-
-test("what is typed as the menu closes reaches the text, even if the main process is late", async () => {
-  const { page } = driver;
-  const text = page.frameLocator("iframe").first().locator("#text");
-  await text.fill("");
-  const own = window.page as BrowserPage;
-  const restoreFocus = vi.spyOn(own, "restoreFocus").mockResolvedValue();
-  onTestFinished(() => restoreFocus.mockRestore());
-  await page.keyboard.press("F10");
-  await page.locator("[role=menuitem]:focus").waitFor();
-  // The browser can bring a page its keys before the keyboard.
-  for (const type of ["keyDown", "keyUp"] as const)
-    await own.focusedSession!.send("Input.dispatchKeyEvent", { type, key: "a", text: "a" });
-  await page.keyboard.press("Escape");
-  await expect.poll(() => text.evaluate(() => document.hasFocus())).toBe(true);
-  await page.keyboard.type("bc");
-  await expect.poll(() => text.inputValue()).toBe("abc");
-  await text.fill("some words");
 });
 
 test("a mouse that rests on the menu since a choice there chooses nothing else", async () => {

@@ -48,8 +48,6 @@ export interface PageHolder {
   readonly focusedPage: BrowserPage;
   /** The person pressed a key combination of the application menu in this page. */
   onAccelerator(page: BrowserPage, keys: string): void;
-  /** A key has come to a page while the keyboard was on its way there. */
-  onStrayKey(page: BrowserPage): void;
 }
 
 export type PageIdentity = Pick<BrowserPage, "id" | "site" | "settings">;
@@ -450,7 +448,6 @@ export class BrowserPage implements ShellPage, FrameRequests {
     if (text.startsWith("!")) this.#holder.onAccelerator(this, text.slice(1));
     else if (text.startsWith("~")) this.#holder.onFlood(text.slice(1));
     else if (text === "^stolen") this.#takeKeyboardBack();
-    else if (text === "^stray-key") this.#holder.onStrayKey(this);
     else if (text === "^deactivated") this.#holder.onFrameDeactivated(this);
     else if (text.startsWith("^")) {
       const place = /^\^focus(.*)$/.exec(text)?.[1];

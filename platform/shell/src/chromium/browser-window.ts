@@ -295,10 +295,6 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
     if (keys !== MENU_KEY) this.#handOver.followCommand(page).catch(() => {});
   }
 
-  onStrayKey(page: BrowserPage): void {
-    this.#handOver.returnStrayKeys(page).catch(() => {});
-  }
-
   /**
    * The HTML of the window's document. Resolves only when its session is set up, so that none of
    * its messages is lost.
@@ -447,7 +443,7 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
           ?.restoreFocus(message.path);
         break;
       case "stray-key":
-        this.onStrayKey(this.focusedPage);
+        void this.#handOver.returnStrayKeys().catch(() => {});
         break;
       case "menu-item":
         this.#owner.chooseMenuItem(message.id);

@@ -29,23 +29,20 @@ test("the window's document doesn't go on holding keys for a page that hangs", a
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const hangs = () => new Promise(() => {});
-  const page = {
-    evaluateInFrame: hangs,
-    evaluateInOwnFrames: hangs,
-  } as unknown as BrowserPage;
+  const page = { evaluateInFrame: hangs, evaluateInOwnFrames: hangs };
   const send = vi.fn(async (_method: string, _params?: object) => ({
     frameTree: { frame: { id: "window" } },
     executionContextId: 1,
     result: {},
   }));
   const handOver = new KeyboardHandOver({
-    page,
-    focusedPage: page,
+    page: page as unknown as BrowserPage,
+    focusedPage: page as unknown as BrowserPage,
     frameSession: async () => ({ send }) as unknown as DevToolsSession,
     noteKeyboard,
     moveKeyboard: async () => {},
   });
-  void handOver.returnStrayKeys(page);
+  void handOver.returnStrayKeys();
   await vi.advanceTimersByTimeAsync(11_000);
   const ended = expect.objectContaining({ expression: "kyrEndHold()" });
   expect(send).toHaveBeenCalledWith("Runtime.evaluate", ended);
@@ -71,7 +68,7 @@ test("keys that come to a page just when others are given up aren't lost", async
     noteKeyboard,
     moveKeyboard: async () => {},
   });
-  void handOver.returnStrayKeys(page);
+  void handOver.returnStrayKeys();
   await vi.advanceTimersByTimeAsync(6000);
   const pressed = expect.objectContaining({ type: "keyDown", key: "a" });
   expect(send).toHaveBeenCalledWith("Input.dispatchKeyEvent", pressed);

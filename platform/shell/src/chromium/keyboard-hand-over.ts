@@ -66,14 +66,15 @@ export class KeyboardHandOver {
     await this.#inTurn(page, (inWindow) => this.#pass(page, receiver, inWindow, replaced));
   }
 
-  /** Brings keys to the page that has the keyboard, which came there or to the window's document before it. */
-  async returnStrayKeys(page: BrowserPage): Promise<void> {
-    await this.#inTurn(page, (inWindow) => this.#follow([inWindow, page], []));
+  /** Brings keys to the page that has the keyboard, which came to the window's document while it was moving there. */
+  async returnStrayKeys(): Promise<void> {
+    const { focusedPage } = this.#window;
+    await this.#inTurn(focusedPage, (inWindow) => this.#follow(inWindow, []));
   }
 
   /** Brings keys that a page has held since a key of the app's menu to where that has led. */
   async followCommand(page: BrowserPage): Promise<void> {
-    await this.#inTurn(page, () => this.#follow([page], []));
+    await this.#inTurn(page, () => this.#follow(page, []));
   }
 
   /** Runs one hand-over after the other. Nothing goes on holding keys when one fails. */
@@ -158,10 +159,10 @@ export class KeyboardHandOver {
       keys = keys.slice(end);
       // A frame that goes meanwhile takes these keys with it, but the page must not hold the next ones for ever.
       await pressHeldKeys(session, pressed).catch(() => {});
-      if (leadsElsewhere(pressed.at(-1)!)) return this.#follow([page], keys, write);
+      if (leadsElsewhere(pressed.at(-1)!)) return this.#follow(page, keys, write);
     }
     if (write) await write([...keys, ...(await endHold(inPage))]);
-    else await this.#follow([page], keys);
+    else await this.#follow(page, keys);
   }
 
   /**
@@ -169,11 +170,11 @@ export class KeyboardHandOver {
    * of what comes there meanwhile.
    */
   async #follow(
-    from: readonly (BrowserPage | Evaluate)[],
+    from: BrowserPage | Evaluate,
     keys: readonly HeldKey[],
     write?: Write,
   ): Promise<void> {
-    const holding = new Set(from);
+    const holding = new Set([from]);
     for (let looks = LONGEST_WAIT_MS / LOOK_MS; ; looks--) {
       const choice = await valueWithin(this.#awaitedChoice(), LONGEST_WAIT_MS);
       const chosenAt = choice === TIMED_OUT ? null : choice;
@@ -194,10 +195,8 @@ export class KeyboardHandOver {
         this.#caught.push(...held.map((key) => ({ ...key, choice: chosenAt })));
       // Keys that nothing has taken for so long are given up, but not those that come to the page just now.
       if (!hasKeyboard) await this.#press(next, [], async () => {});
-      else {
-        const writeThere = from.includes(next) ? write : undefined;
-        await this.#press(next, chosenAt === null ? held : [], writeThere);
-      }
+      else
+        await this.#press(next, chosenAt === null ? held : [], next === from ? write : undefined);
       return;
     }
   }

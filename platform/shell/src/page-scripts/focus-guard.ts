@@ -41,13 +41,9 @@ interface FocusGuardOptions {
 export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuardOptions): void {
   /** How long after a click its handlers may still move the keyboard into the frame. */
   const CLICK_GRACE_MS = 200;
-  /** A frame that loses the keyboard to another has lost its element's focus this shortly before. */
-  const LEAVING_MS = 1000;
   const isForeign = runsForeignScripts || window.parent !== window.top;
   const isOwn = (event: Event) => event.isTrusted && event.target === window;
   let lostFocus: EventTarget | null = null;
-  let lostFocusAt = -Infinity;
-  let lostByLeaving = false;
   let clickEnds = 0;
   let pressedAt = -Infinity;
   let isByScript = false;
@@ -83,21 +79,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     isFocused = true;
     isStolen = isForeign && isByScript && performance.now() > clickEnds;
     if (isStolen) reportTheft();
-    else {
-      post(`^focus${placeInPage()}`);
-      if (lostByLeaving && performance.now() > clickEnds) takeKeyboardBack();
-    }
-  }
-
-  /** The next key may come before `kyrRestoreFocus`, and the last to the window's document. */
-  function takeKeyboardBack(): void {
-    if (!lostFocus || lostFocus instanceof HTMLIFrameElement) return;
-    focusLost();
-    if (!isForeign) kyrHoldStrayKeys();
-  }
-
-  function focusLost(): void {
-    if (lostFocus instanceof HTMLElement) lostFocus.focus({ preventScroll: true });
+    else post(`^focus${placeInPage()}`);
   }
 
   function reportTheft(): void {
@@ -129,7 +111,6 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
 
   function onBlur(event: Event): void {
     if (!isOwn(event)) return;
-    lostByLeaving = performance.now() - lostFocusAt < LEAVING_MS;
     isStolen = false;
     isFocused = false;
     clickEnds = 0;
@@ -166,7 +147,6 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   function onFocusChange(event: Event): void {
     // The event's target would be the component whose shadow tree has the element.
     lostFocus = event.type === "focusout" ? event.composedPath()[0]! : null;
-    lostFocusAt = performance.now();
   }
 
   function listen(): void {
@@ -180,8 +160,8 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     // A frame that is removed while it has the keyboard gets no blur event.
     capture(({ isTrusted }) => isTrusted && isFocused && post("^blur"), "pagehide");
     capture(onPress, "keydown", "pointerdown", "pointerup");
-    capture(onPointer, "pointerdown", "pointerup", "pointercancel");
     if (!isForeign) return;
+    capture(onPointer, "pointerdown", "pointerup", "pointercancel");
     capture(onTyping, "keydown", "keyup", "beforeinput", "paste");
   }
 
@@ -202,7 +182,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
     // Whoever has the keyboard back may have gone on to another element meanwhile.
-    if (document.hasFocus() && lostFocus === element) focusLost();
+    if (document.hasFocus() && lostFocus === element) element.focus({ preventScroll: true });
     return element instanceof HTMLIFrameElement;
   };
 }

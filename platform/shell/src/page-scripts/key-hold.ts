@@ -33,8 +33,6 @@ declare global {
    * for those that were pressed before it.
    */
   var kyrHoldKey: (event: KeyboardEvent, isForApp: boolean) => boolean;
-  /** Holds every key until the main process has brought here those that came elsewhere while the keyboard moved. */
-  var kyrHoldStrayKeys: () => void;
   /** The time of the choice that the person waits for. Null if there is none, or they have turned to something else. */
   var kyrAwaitedChoice: () => number | null;
   /** Hands out what was pressed for a choice, and ends the waiting for it. */
@@ -142,16 +140,12 @@ export function startKeyHold({
       return true;
     }
     if (isForApp && held.length === 0) return false;
-    // The browser can bring a page its keys shortly before the keyboard.
-    const isStray = isWindow || !(isForeign || document.hasFocus());
-    if (!holdsAll && isStray && !/^(Tab|Escape)$/.test(event.key)) kyrHoldStrayKeys();
+    if (!holdsAll && isWindow && !/^(Tab|Escape)$/.test(event.key)) {
+      holdsAll = true;
+      kyrPost(JSON.stringify({ kind: "stray-key" } satisfies WindowMessage));
+    }
     if (holdsAll) held = [...held.slice(1 - MOST_KEYS), recordOf(event)];
     return holdsAll;
-  };
-  globalThis.kyrHoldStrayKeys = () => {
-    holdsAll = true;
-    const message: WindowMessage = { kind: "stray-key" };
-    kyrPost(isWindow ? JSON.stringify(message) : "^stray-key");
   };
   // A dialog takes the focus from the element only for a while.
   const holderOf = (chosenAt: number) => document.querySelector(`[${attribute}="${chosenAt}"]`);
