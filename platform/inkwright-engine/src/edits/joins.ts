@@ -12,7 +12,7 @@ import {
 } from "../xml/tree.ts";
 import { isMarker } from "./deletions.ts";
 import { afterContentChange } from "./enclosures.ts";
-import { isBetweenRuns, isEmptied } from "./leaves.ts";
+import { isPlaceForText } from "./leaves.ts";
 
 /** Containers that must end in a paragraph. */
 const STORY_CONTAINERS = new Set([
@@ -144,19 +144,22 @@ function isBlank(paragraph: XmlElement): boolean {
  */
 function joined(first: XmlElement, second: XmlElement): XmlElement {
   const properties = child(second, "w:pPr");
-  const content = [first, second].flatMap((each) => elementsOf(without(broughtBy(each), "w:pPr")));
+  const hasText = [first, second].some((each) => plainTextOf(each) !== "");
+  const content = [first, second].flatMap((each) =>
+    elementsOf(without(hasText ? withoutPlaces(each) : each, "w:pPr")),
+  );
   const key = plainTextOf(first) === "" ? second.key : first.key;
   return { ...withChildren(second, properties ? [properties, ...content] : content), key };
 }
 
-/** A paragraph without text brings no emptied content control along, into which the text beside it would grow. */
-function broughtBy(paragraph: XmlElement): XmlElement {
+/**
+ * Takes the content controls without text out of a paragraph that has none either: the text of the paragraph that it
+ * joins would go on in them.
+ */
+function withoutPlaces(paragraph: XmlElement): XmlElement {
   if (plainTextOf(paragraph) !== "") return paragraph;
   const inControls = Map.groupBy(piecesOf(paragraph), ({ wrappers }) => wrappers[0]);
-  return mapChildren(paragraph, (each) => {
-    const leaves = inControls.get(each) ?? [];
-    const isPlace =
-      leaves.some(isEmptied) && leaves.every((leaf) => isEmptied(leaf) || isBetweenRuns(leaf));
-    return isPlace ? rangeMarkersIn(each) : each;
-  });
+  return mapChildren(paragraph, (each) =>
+    isPlaceForText(inControls.get(each) ?? []) ? rangeMarkersIn(each) : each,
+  );
 }

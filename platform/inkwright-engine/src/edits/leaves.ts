@@ -47,6 +47,11 @@ export function isBetweenRuns({ run, text, element }: Leaf): boolean {
   return !run && text === "" && element.name !== "w:r";
 }
 
+/** Whether a content control that has these leaves has no text, but a place for it. */
+export function isPlaceForText(leaves: readonly Leaf[]): boolean {
+  return leaves.some(isEmptied) && leaves.every((leaf) => isEmptied(leaf) || isBetweenRuns(leaf));
+}
+
 /** Text as the content of a run. Tabs and line ends become elements, forbidden characters are dropped. */
 export function contentOfText(text: string): Content[] {
   const parts = withoutForbidden(text)

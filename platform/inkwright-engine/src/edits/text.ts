@@ -28,8 +28,8 @@ import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from ".
 import {
   type Content,
   contentOfText,
-  isBetweenRuns,
   isEmptied,
+  isPlaceForText,
   leavesCutAt,
   offsetsOf,
   withLeaves,
@@ -100,10 +100,8 @@ function emptiedControlAt(leaves: readonly Leaf[], offset: number): Slot | undef
   const index = leaves.findIndex((leaf, at) => offsets[at] === offset && isEmptied(leaf));
   const neighbour = leaves[index];
   const control = neighbour?.wrappers.findLast(({ name }) => name === "w:sdt");
-  const hasMore = leaves.some(
-    (leaf) => leaf.wrappers.includes(control!) && !isEmptied(leaf) && !isBetweenRuns(leaf),
-  );
-  return control && !hasMore
+  const inControl = leaves.filter(({ wrappers }) => control && wrappers.includes(control));
+  return isPlaceForText(inControl)
     ? { index: index + 1, neighbour, side: "after", leftField: false }
     : undefined;
 }

@@ -434,6 +434,16 @@ test("an emptied form field is no tracked change by itself", async () => {
   expect(await markupOf(document)).toMatch(/<sdtContent><r>((?!del).)*<\/sdtContent>/);
 });
 
+test("an empty form field stays when an empty line above it is deleted", async () => {
+  const form = "<w:sdt><w:sdtPr/><w:sdtContent><w:r><w:rPr/></w:r></w:sdtContent></w:sdt>";
+  const lines = [paragraph("one"), paragraph(""), paragraph([form])];
+  const { document, session } = await sessionOn(docxOf(lines));
+  session.select(caretAt(allParagraphsOf(session.snapshot.state)[1]!.key, 0));
+  session.run(deleteBeside("forward", "character"));
+  expect(await textsOf(document)).toEqual(["one", ""]);
+  expect(await markupOf(document)).toContain("<sdt>");
+});
+
 test("a line that was only a form field is gone when it was deleted one by one", async () => {
   const form = `<w:sdt><w:sdtPr/><w:sdtContent>${run("An")}</w:sdtContent></w:sdt>`;
   const { document, session, at } = await sessionOn(docxOf([paragraph("one"), paragraph([form])]));
