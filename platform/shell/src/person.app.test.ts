@@ -7,6 +7,7 @@ import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { BrowserPage } from "./chromium/browser-page.ts";
+import { pressHeldKeys } from "./chromium/edit-keys.ts";
 import type { KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
 import { connectDriver, type Driver, pressInDialog } from "./testing/driver.ts";
@@ -644,6 +645,21 @@ test("the menu's keys work in every view, and the browser's own do nothing", asy
     await expect.poll(() => chosen).toEqual(["Save", "New Task"]);
   }
   expect(page.context().pages()).toHaveLength(1);
+  view.page.close();
+});
+
+test("a key of the menu that was held is known before the next ones are pressed", async () => {
+  const view = await addView();
+  await driver.page.frameLocator("iframe").nth(1).locator("#field").click();
+  const { focusedSession } = view.page as BrowserPage;
+  const modifiers = process.platform === "darwin" ? 4 : 2;
+  const key = { key: "s", code: "KeyS", keyCode: 83, location: 0, isRepeated: false, time: 1 };
+  chosen.length = 0;
+  // The messages of a page and the browser's answers come in either order.
+  for (let times = 1; times <= 50; times++) {
+    await pressHeldKeys(focusedSession!, [{ ...key, modifiers }]);
+    expect(chosen).toHaveLength(times);
+  }
   view.page.close();
 });
 

@@ -29,7 +29,7 @@ export function characterOf({ key, modifiers }: HeldKey): string | undefined {
 
 /**
  * Presses keys that were held once more, in the page of this session, whether or not it has the keyboard. Resolves
- * when the page has taken them.
+ * when the page has taken them, and the main process knows of the menu's keys among them.
  */
 export async function pressHeldKeys(
   session: DevToolsSession,
@@ -47,4 +47,6 @@ export async function pressHeldKeys(
     ];
   });
   await Promise.all(pressed);
+  // The browser answers for a key before what the page says about it has come, such as that it is one of the menu's.
+  await session.send("Runtime.evaluate", { expression: "0" });
 }
