@@ -93,7 +93,36 @@ export function bestQuotes(
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
   });
-  return chooseBest(scored, limit);
+  return chooseBest(withoutLesserAnswers(scored, topic), limit);
+}
+
+/** Leaves out the answers that lack what another one has: the price of the item, but from another bidder. */
+function withoutLesserAnswers<One extends Quote & { length: number }>(
+  quotes: readonly One[],
+  topic: Topic,
+): One[] {
+  const answers = quotes.filter(({ isAnswer, length }) => isAnswer && length === 1);
+  const merits = [...Map.groupBy(answers, (one) => meritsOf(one, topic).join()).values()].map(
+    ([one]) => meritsOf(one!, topic),
+  );
+  return quotes.filter((quote) => {
+    if (!quote.isAnswer) return true;
+    const own = meritsOf(quote, topic);
+    const isLess = (other: readonly boolean[]) =>
+      own.every((has, at) => other[at] || !has) && own.some((has, at) => other[at] && !has);
+    return !merits.some(isLess);
+  });
+}
+
+/** Which of the question's words a quote has, and which of its figures no row has only among other words. */
+function meritsOf({ text, found }: Quote, { words }: Topic): boolean[] {
+  const cells = text.split(" | ").map((cell) => subjectsOf(cell));
+  const isAlone = (stem: string) => cells.some((cell) => cell.length === 1 && cell[0] === stem);
+  return words.flatMap(({ stem, weight }, word) => {
+    if (weight < 1) return [];
+    const isThere = (found[word] ?? 0) >= IS_THERE;
+    return isFigure(stem) ? [isThere, cells.length === 1 || isAlone(stem)] : isThere;
+  });
 }
 
 function isBesideFact(text: string, { words, fact }: Topic): boolean {
@@ -251,6 +280,8 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
 function plausibility({ text, isHeading }: Passage): number {
   if (isHeading) return 1.01;
   if (text.endsWith("?")) return 0.6;
+  // A row's last cell ends no sentence, whether it is "(2,890.00)" or "2,890.00".
+  if (text.includes(" | ")) return 0.85;
   return /[.!;:)。！]["”’]?$/.test(text) ? 1 : 0.85;
 }
 
