@@ -95,22 +95,25 @@ test.each([
     "How much does the door cost at Miller's?",
     ["2.3 | Oak door | 1 | 3,450.00", "2.4 | Instead of 2.3: steel door | 1 | (2,890.00)"],
   ],
-])("of several offers, the local model quotes the item and the bidder that are meant: %s", async (question, expected) => {
-  const offer = (oak: string, steel: string) =>
-    [
-      "| Item | Description | Pieces | Price |",
-      "|---|---|---|---|",
-      `| 2.3 | Oak door | 1 | ${oak} |`,
-      `| 2.4 | Instead of 2.3: steel door | 1 | (${steel}) |`,
-    ].join("\n");
-  const { use } = toolsOn({
-    "Offer Brown.md": offer("3,980.00", "3,100.00"),
-    "Offer Miller.md": offer("3,450.00", "2,890.00"),
-  });
-  const answer = await answerTo(question, use);
-  expect(answer).toMatch(/^This is what I found/);
-  expect(Array.from(answer.matchAll(/“(.*?)” \[/g), ([, quote]) => quote)).toEqual(expected);
-});
+])(
+  "of several offers, the local model quotes the item and the bidder that are meant: %s",
+  async (question, expected) => {
+    const offer = (oak: string, steel: string) =>
+      [
+        "| Item | Description | Pieces | Price |",
+        "|---|---|---|---|",
+        `| 2.3 | Oak door | 1 | ${oak} |`,
+        `| 2.4 | Instead of 2.3: steel door | 1 | (${steel}) |`,
+      ].join("\n");
+    const { use } = toolsOn({
+      "Offer Brown.md": offer("3,980.00", "3,100.00"),
+      "Offer Miller.md": offer("3,450.00", "2,890.00"),
+    });
+    const answer = await answerTo(question, use);
+    expect(answer).toMatch(/^This is what I found/);
+    expect(Array.from(answer.matchAll(/“(.*?)” \[/g), ([, quote]) => quote)).toEqual(expected);
+  },
+);
 
 /** Amounts that differ in their thousands only, and some that differ in all digits. */
 const PAYMENTS = Array.from({ length: 120 }, (_, index) => ({

@@ -1,7 +1,7 @@
 import { mayBeOrdinal } from "@kyr/node-kit/prose.ts";
 import { wordsOf } from "../text/words.ts";
 import { speaksAgainst } from "./contradictions.ts";
-import { readPassages } from "./passages.ts";
+import { readPassages, withoutCell } from "./passages.ts";
 import { statementsOf, withoutNumber } from "./statements.ts";
 import { tokensOf } from "./tokens.ts";
 
@@ -14,8 +14,9 @@ import { tokensOf } from "./tokens.ts";
  * 2. A passage speaks against a claim that repeats one of its sentences with one other figure, or with or without
  *    a "not", unless that figure, or the sentence as the claim has it, stands elsewhere in the passage.
  * 3. The claim may leave out what the sentence has in brackets, but no figure, and nothing right behind one.
- * 4. The row of a table is quoted like a sentence. For 2, each of its cells is one, too, whatever order the claim has
- *    its words in: the names that the row begins with, the heading above, and the cell.
+ * 4. The row of a table is quoted like a sentence. A cell alone is supported only in quotation marks, as another one
+ *    may say "rejected". For 2, each cell is a sentence, too, whatever order the claim has its words in: the names
+ *    that the row begins with, the heading above, and the cell.
  * 5. A figure in another scale, a rounded one and a date without its year are no other figures.
  * 6. All else is unclear, and so is what several passages are cited for: it may be worked out from them.
  */
@@ -48,9 +49,18 @@ export function relevance(claim: string, passage: string): number {
   return [claim, ...clausesOf(claim)].some((part) => isStated(part, [passage])) ? YES : CANNOT_TELL;
 }
 
+/** How a sentence begins that restricts the one before it: "This does not apply to the garage." */
+const TAKES_BACK =
+  /^(?:(?:However|But|Except|Jedoch|Allerdings)\b|(?:This|That|These|It|They|Dies|Das|Diese|Es|Sie)\s.*(?:\b(?:not|cannot|only|unless|except|nicht|nur|außer)\b|n['’]t\b))/;
+
+const ENDS_QUOTATION = /["“”»]\P{L}*$/u;
+
 /** Whether each sentence of a claim, or else each of its clauses, is one of the passages' sentences. */
 function isStated(claim: string, passages: readonly string[]): boolean {
-  const { sentences, language } = readPassages(passages);
+  const { sentences: all, language } = readPassages(
+    ENDS_QUOTATION.test(claim) ? passages : passages.map(withoutCell),
+  );
+  const sentences = all.filter((_, at) => !TAKES_BACK.test(all[at + 1] ?? ""));
   const read = (sentence: string) =>
     tokensOf(sentence, language).concat(IS_CUT.test(sentence) ? "…" : []);
   const written = sentences.map(read);

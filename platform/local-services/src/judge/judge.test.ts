@@ -122,6 +122,10 @@ describe("comparing words can't decide whether a passage supports", () => {
     ["The tenant may sublet.", "The tenant may sublet,\n\nif the landlord agrees."],
     ["The tenant may sublet.", "4. The tenant may sublet\n\n▪ with consent\n\n▪ in an emergency"],
     ["The tenant may sublet.", "The tenant may sublet. (Only with consent.)"],
+    ["The tenant may sublet.", "The tenant may sublet. This does not apply to the garage."],
+    ["The price is €38.", "The price is €38. It applies only up to 200 m²."],
+    ["The price is €38.", "The price is €38. However, steel is charged by weight."],
+    ["Der Preis beträgt 38 Euro.", "Der Preis beträgt 38 Euro. Dies gilt nicht für Stahl."],
     ["The tenant may sublet.", "The tenant may sublet …"],
     ["The tenant pays interest.", "If the rent is late:\nThe tenant pays interest."],
     ["The tenant pays interest.", "(b) the tenant pays interest."],
@@ -202,14 +206,17 @@ describe("of a table's row", () => {
   /** As a cell of a Word document's table is shown. */
   const FEES_CELL = `${FEES_ROW}\n5,000`;
   const DEPOSIT_CELL = "Rent | 900 a month\nDeposit | 1,800 once\n1,800 once";
+  const REJECTED_CELL =
+    "Claim | Decision\nThe delay is due to late plans. | rejected\nThe delay is due to late plans.";
   const MERGED_CELL = "Wood | Board | Price / Oak\n| Planed, 40 mm | 84.20\nPlaned, 40 mm";
   test.each([
     ["Rent and heating of the office in the old town 12,000 13,000", RENT_ROW],
     ["Legal fees | | 5,000", FEES_ROW],
     ["Legal fees | | 5,000", FEES_CELL],
     ["“ Planed, 40 mm 84.20”", MERGED_CELL],
-    ["5,000", FEES_CELL],
+    ["“5,000”", FEES_CELL],
     ["Deposit 1,800 once", DEPOSIT_CELL],
+    ["“The delay is due to late plans.”", REJECTED_CELL],
   ])("the words support %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.7);
   });
@@ -253,6 +260,12 @@ describe("of a table's row", () => {
     ["Pets are allowed.", "Topic | Old | New\nPets | Pets are allowed. | Pets are not allowed."],
   ])("nothing speaks against %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeGreaterThanOrEqual(0.1);
+  });
+
+  test("a sentence in one cell isn't stated, since the others may reject it", () => {
+    const claim = "The delay is due to late plans.";
+    expect(grade(claim, REJECTED_CELL)).toBeGreaterThanOrEqual(0.1);
+    expect(grade(claim, REJECTED_CELL)).toBeLessThan(0.7);
   });
 
   test("nothing speaks against a date that the row has in another spelling", () => {

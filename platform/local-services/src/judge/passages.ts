@@ -23,6 +23,13 @@ export function withoutChangeList(passage: string): string {
   return passage.split(CHANGE_LIST, 1)[0]!;
 }
 
+/** A table's row without the text of the cited cell, which the app adds below it. */
+export function withoutCell(passage: string): string {
+  const lines = withoutChangeList(passage).split("\n");
+  const row = lines.findLastIndex((line) => COLUMN_BORDER.test(line));
+  return row < 0 ? passage : lines.slice(0, row + 1).join("\n");
+}
+
 /** Reads passages without Word markup and Markdown link targets. */
 export function readPassages(passages: readonly string[]): ReadPassages {
   const texts = passages.map((passage) => {
