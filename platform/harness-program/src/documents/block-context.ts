@@ -3,7 +3,7 @@ import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 
 /** What a block of text needs from those around it to be understood. */
 export interface BlockContext {
-  /** What a list's item completes, such as "If the rent is late:". */
+  /** What a list's item or the text below it completes, such as "If the rent is late:". */
   opening?: string;
   /** Whether the next block goes on with its sentence, as "if it is late" does below "The tenant leaves". */
   continues?: true;
@@ -11,6 +11,8 @@ export interface BlockContext {
 
 const BULLET = new RegExp(`^[${BULLETS}*–-]\\s`);
 const OPENS_LIST = /[:,]\s*$/;
+/** With fewer words, a line that ends so is mostly a title, such as "Terms of payment:". */
+const LEADS_IN = /^(?:\S+\s+){3,}\S*:$/;
 const OPEN_END = /[\p{L}\p{M}\d)]\s*$/u;
 
 /** An automatic marker, and how deep its list lies in others. */
@@ -20,17 +22,19 @@ interface AutomaticMarker {
 }
 
 /**
- * Adds to each item of a list the sentence that it completes. Without it, the item seems to hold always.
+ * Adds to each item of a list the sentence that it completes. Without it, the item seems to hold always, as does the
+ * text right below "Miller wrote on 4 May:". A table's row says what it says.
  * Below running text, numbered clauses stand alone: that is mostly "The parties agree as follows:".
  * Blocks without an automatic marker may have typed ones.
  */
-export function withContext<Block extends { text: string }>(
+export function withContext<Block extends { text: string; columns?: string }>(
   blocks: readonly Block[],
   automaticMarkerOf: (block: Block) => AutomaticMarker | undefined = () => undefined,
 ): (Block & BlockContext)[] {
   let open: { level: number; opening: string }[] = [];
+  let leadIn: string | undefined;
   return blocks.map((block, index) => {
-    const { text } = block;
+    const { text, columns } = block;
     // The kind comes first: the bullets below "4.2" are often a list of its own, which begins at depth 0.
     const automatic = automaticMarkerOf(block);
     const level = automatic
@@ -38,15 +42,18 @@ export function withContext<Block extends { text: string }>(
       : MAX_DEPTH * kindOf(text);
     const isClause = level >= 0 && level < FIRST_ITEM;
     open = open.filter((one) => one.level < level && !(isClause && one.level < 0));
-    const above = open.at(-1);
+    const above = open.at(-1)?.opening ?? (level < 0 && columns === undefined ? leadIn : undefined);
+    leadIn = undefined;
     if (OPENS_LIST.test(text)) {
-      open.push({ level, opening: text.slice(sentenceSpans(text).at(-1)!.start).trim() });
+      const opening = text.slice(sentenceSpans(text).at(-1)!.start).trim();
+      open.push({ level, opening });
+      if (LEADS_IN.test(opening)) leadIn = opening;
     }
     const next = blocks[index + 1]?.text ?? "";
     const continues = OPEN_END.test(text) && /^\p{Ll}/u.test(withoutMarker(next));
     return {
       ...block,
-      ...(above && { opening: above.opening }),
+      ...(above && { opening: above }),
       ...(continues && { continues }),
     };
   });

@@ -304,7 +304,7 @@ test("a letter with an automatic date is read anew on another day, and any other
   }
 });
 
-test("a list's items are indexed with the sentence that they complete", async () => {
+test("a list's items and the text below a colon are indexed with what they complete", async () => {
   const [late, sold, burns] = [
     "4. If the rent is late:",
     "If the house is sold:",
@@ -336,12 +336,29 @@ test("a list's items are indexed with the sentence that they complete", async ()
   const letters = word.docxOf([word.paragraph(burns), word.listItem("He leaves.")], {
     numbering: word.NUMBERING.replaceAll("decimal", "lowerLetter"),
   });
+  const wrote = "Miller wrote on 4 May:";
+  const minutes = [wrote, "The roof is tight.", "It rains.", "Next meeting:", "It is in June."];
+  const priced = [
+    ...paragraph(100, "These are the prices for 2027:"),
+    ...["Lamp", "Chair", "Table"].flatMap((name, at) => [
+      { text: name, x: 72, y: 600 - 18 * at },
+      { text: `${at + 4}.50`, x: 300, y: 600 - 18 * at },
+      { text: `${at + 5}.50`, x: 400, y: 600 - 18 * at },
+    ]),
+  ];
   const none = undefined;
   const wordOpenings = [none, sold, sold, none, none, none, "If he is late:", none, burns, burns];
   for (const [name, bytes, openings, unfinished] of [
     ["lease.pdf", pdf, [none, late, texts[1], late, none], []],
     ["lease.docx", docx, wordOpenings, ["The tenant leaves"]],
     ["letters.docx", letters, [none, burns], []],
+    ["prices.pdf", await samplePdf([priced]), [none, none, none, none], []],
+    [
+      "minutes.docx",
+      word.docxOf(minutes.map((text) => word.paragraph(text))),
+      [none, wrote, none, none, none],
+      [],
+    ],
   ] as const) {
     const { path, open, indexFile } = await folderWith(name, bytes);
     await open(stagedRuntime()).read({ path });
