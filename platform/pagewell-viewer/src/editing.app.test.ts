@@ -629,6 +629,29 @@ test("the person can type at once, however much scripts do with the document", a
   expect(first).toBe("typing");
 });
 
+/** From now on, pdf.js's worker gets no request until the returned handle is called. */
+function holdWorker({ frame }: Awaited<ReturnType<typeof view>>) {
+  return frame.locator("body").evaluateHandle(async () => {
+    const worker = await (globalThis as unknown as { pdfWorker: Promise<Worker> }).pdfWorker;
+    const held: unknown[][] = [];
+    worker.postMessage = (...message: unknown[]) => void held.push(message);
+    return () => {
+      Reflect.deleteProperty(worker, "postMessage");
+      for (const message of held) Reflect.apply(worker.postMessage, worker, message);
+    };
+  });
+}
+
+test("what is typed at once with a picked tool is kept, however busy pdf.js is", async () => {
+  const viewer = await view(await leasePdf());
+  const goOn = await holdWorker(viewer);
+  await viewer.button("Add text").click();
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  await viewer.page.keyboard.type("Paid in May");
+  await goOn.evaluate((run) => run());
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid in May" }]);
+});
+
 test("a picked tool works at once while a page with annotations is being drawn", async () => {
   const prepared = unopened(await leasePdf());
   const [match] = await prepared.findText("deposit is paid", 0);
@@ -981,6 +1004,19 @@ test.each([
   await viewer.frame.getByRole("status").getByText("changes cannot be saved to it").waitFor();
   expect(await viewer.run(({ instance }) => instance.viewState.interactionMode)).toBeNull();
   expect(await viewer.button("Draw").count()).toBe(0);
+  await viewer.expectUnedited();
+});
+
+test("what was typed before a file turned out to be read-only goes with the tool", async () => {
+  const viewer = await view(await alteredLease(inlineFirstPage));
+  const goOn = await holdWorker(viewer);
+  await viewer.button("Add text").click();
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  await viewer.page.keyboard.type("Paid in May");
+  await goOn.evaluate((run) => run());
+  await viewer.frame.getByRole("status").getByText("changes cannot be saved to it").waitFor();
+  await viewer.frame.getByText("Paid in May").waitFor({ state: "detached" });
+  expect(await viewer.takeEdits()).toContain("annotations.create");
   await viewer.expectUnedited();
 });
 

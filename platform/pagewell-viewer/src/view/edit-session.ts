@@ -39,11 +39,12 @@ export class EditSession implements ScriptTarget {
     const { open, bytes, pages, state, emit } = parts;
     this.#parts = parts;
     this.#writer = new RevisionWriter(open, bytes);
-    // Not queued, or the person's first edit would wait for what scripts do.
-    this.protection = new Protection(pages, state, () => this.#writer.tryWriting());
-    const mayAnnotate = async () => (await this.protection.confirmedAccess()) === "all";
-    this.tools = new Tools(pages, state, mayAnnotate);
+    this.protection = new Protection(pages, state, () => this.#tryWriting());
+    this.tools = new Tools(pages, state, () => this.#mayAnnotate());
     this.#watcher = new EditWatcher(pages, this.tools, emit);
+    this.protection.follow(() => {
+      if (this.protection.access !== "all") state.update({ interactionMode: null });
+    });
   }
 
   /** All edits so far. */
@@ -152,6 +153,28 @@ export class EditSession implements ScriptTarget {
     }
     await (isReplaced ? previous : next).loadingTask.destroy();
     return isReplaced;
+  }
+
+  /** A tool works at once, because people begin at once. Whether its edits can be saved is found out meanwhile. */
+  #mayAnnotate(): boolean {
+    void this.protection.confirmedAccess();
+    return this.protection.access === "all";
+  }
+
+  async #tryWriting(): Promise<void> {
+    try {
+      // Not queued, or the person would learn too late that nothing can be saved.
+      await this.#writer.tryWriting();
+    } catch (error) {
+      void this.#enqueue(() => this.#writePendingEdits().catch(() => this.#discardEdits()));
+      throw error;
+    }
+  }
+
+  /** Shows the file without the edits since the last write. */
+  async #discardEdits(): Promise<void> {
+    const unedited = { bytes: this.#writer.bytes, places: new Map() };
+    await this.#show(unedited, new AbortController().signal, () => true);
   }
 
   #assertMayChange(event: ChangeEvent): void {

@@ -126,7 +126,7 @@ function toolButtons({ state, protection }: ToolbarParts): HTMLElement {
     return button;
   });
   const group = element("div", { className: "Ormskel-Tools" }, ...buttons);
-  // A tool works once this is confirmed. In a large file that takes a second, in which people begin.
+  // In a large file that takes a second, and whoever begins by then loses that if nothing can be saved.
   group.onpointerenter = () => void protection.confirmedAccess();
   protection.follow(() => (group.hidden = protection.access !== "all"));
   return group;

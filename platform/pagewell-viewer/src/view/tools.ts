@@ -44,7 +44,7 @@ interface ModeRequest {
 export class Tools {
   readonly #pages: Pages;
   readonly #state: ViewStateStore;
-  readonly #mayAnnotate: () => Promise<boolean>;
+  readonly #mayAnnotate: () => boolean;
   #manager: AnnotationEditorUIManager | undefined;
   #request: ModeRequest | undefined;
   #lastTool: InteractionMode | null = null;
@@ -54,7 +54,7 @@ export class Tools {
   #change: PromiseWithResolvers<void> | undefined;
 
   /** `mayAnnotate` is asked before a tool takes effect. */
-  constructor(pages: Pages, state: ViewStateStore, mayAnnotate: () => Promise<boolean>) {
+  constructor(pages: Pages, state: ViewStateStore, mayAnnotate: () => boolean) {
     this.#pages = pages;
     this.#state = state;
     this.#mayAnnotate = mayAnnotate;
@@ -188,12 +188,14 @@ export class Tools {
     this.#change = undefined;
   }
 
-  async #applyTool(): Promise<void> {
+  #applyTool(): void {
     if (!this.#manager) return;
-    this.#change ??= Promise.withResolvers();
-    if (this.#state.current.interactionMode && !(await this.#mayAnnotate())) {
-      return this.#state.update({ interactionMode: null });
+    if (this.#state.current.interactionMode && !this.#mayAnnotate()) {
+      // Other listeners have yet to hear of the tool.
+      queueMicrotask(() => this.#state.update({ interactionMode: null }));
+      return;
     }
+    this.#change ??= Promise.withResolvers();
     const tool = this.#state.current.interactionMode;
     const mode = EDITOR_MODES.get(tool)!;
     const request = this.#request?.mode === mode ? this.#request : undefined;
