@@ -325,8 +325,9 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     window.zoomFactor = (step > 0 ? larger : step < 0 ? smaller : 1) ?? window.zoomFactor;
   }
 
-  #accelerators(): string[] {
-    return [MENU_KEY, ...this.#menu.accelerators];
+  #accelerators(): Record<string, boolean> {
+    // The menu has the keyboard only for a while.
+    return { [MENU_KEY]: false, ...this.#menu.accelerators };
   }
 
   #emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest {

@@ -22,6 +22,8 @@ export interface LabelledItem {
    * Control elsewhere.
    */
   accelerator?: string;
+  /** Whoever chooses the item goes on where they are. After any other, what they type waits for where it leads. */
+  keepsPlace?: boolean;
   action: () => void;
 }
 

@@ -4,11 +4,11 @@ import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { OpenedTarget } from "./automation.ts";
 import type { BrowserPage } from "./chromium/browser-page.ts";
 import { pressHeldKeys } from "./chromium/edit-keys.ts";
-import type { KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
+import { KeyboardHandOver, type KeyboardHolder } from "./chromium/keyboard-hand-over.ts";
 import type { MessageBoxOptions } from "./dialogs.ts";
 import { connectDriver, type Driver, pressInDialog } from "./testing/driver.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
@@ -44,13 +44,17 @@ beforeAll(async () => {
   vi.stubEnv("LC_ALL", "C");
   devToolsPort = await freePort();
   host = await startTestShell(PAGES, { devToolsPort, onOpen: (target) => opened.push(target) });
-  const item = (label: string, accelerator: string) => ({
+  const item = (label: string, accelerator: string, keepsPlace = false) => ({
     label,
     accelerator,
+    keepsPlace,
     action: () => void chosen.push(label),
   });
   host.shell.setApplicationMenu([
-    { label: "File", items: [item("New Task", "CmdOrCtrl+N"), item("Save", "CmdOrCtrl+S")] },
+    {
+      label: "File",
+      items: [item("New Task", "CmdOrCtrl+N"), item("Save", "CmdOrCtrl+S", true)],
+    },
     { role: "edit" },
     { role: "view" },
   ]);
@@ -661,6 +665,18 @@ test("a key of the menu that was held is known before the next ones are pressed"
     expect(chosen).toHaveLength(times);
   }
   view.page.close();
+});
+
+test("what is typed after saving is there at once, however busy the app is", async () => {
+  const text = driver.page.frameLocator("iframe").first().locator("#text");
+  await text.click();
+  await driver.page.keyboard.press("End");
+  const following = vi.spyOn(KeyboardHandOver.prototype, "followCommand").mockResolvedValue();
+  onTestFinished(() => void following.mockRestore());
+  await driver.page.keyboard.press("Control+s");
+  await driver.page.keyboard.type(" here");
+  expect(await text.inputValue()).toBe("some words here");
+  await text.fill("some words");
 });
 
 test("a script can't press the menu's keys", async () => {

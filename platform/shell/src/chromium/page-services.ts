@@ -35,7 +35,7 @@ export interface PageServices {
   readonly session: BrowserSession;
   schemes(): string[];
   /** The chords of the application menu. */
-  accelerators(): string[];
+  accelerators(): Record<string, boolean>;
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
   saveDownload(download: Download): void;
   /** Asks the person for a file that a page may read. */

@@ -1,8 +1,8 @@
 import type { keyChord } from "@kyr/node-kit/key-chord.ts";
 
 interface FrameGuardOptions {
-  /** The chords of the application menu, as `keyChord` returns them. */
-  accelerators: string[];
+  /** The chords of the application menu, as `keyChord` returns them, and whether each may lead to another place. */
+  accelerators: Record<string, boolean>;
   keyChord: typeof keyChord;
   isMac: boolean;
   devTools: boolean;
@@ -16,7 +16,7 @@ interface FrameGuardOptions {
 
 declare global {
   /** Replaces the chords of the application menu. */
-  var kyrSetAccelerators: (accelerators: string[]) => void;
+  var kyrSetAccelerators: (accelerators: Record<string, boolean>) => void;
 }
 
 /**
@@ -34,7 +34,7 @@ export function startFrameGuard(options: FrameGuardOptions): void {
   const BROWSER_KEYS =
     /^((Shift\+)?F(1|3|5|6|7|11|12)|Shift\+Escape|Browser.*|Alt\+(Shift\+)?(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
   const isEmbedded = window.parent !== window.top;
-  let accelerators = new Set(options.accelerators);
+  let accelerators = new Map(Object.entries(options.accelerators));
 
   function isBrowserKey(chord: string): boolean {
     if (options.devTools && DEV_TOOLS.test(chord)) return false;
@@ -62,7 +62,7 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     // In an embedded frame the binding arrives a moment after the document.
     if (!globalThis.kyrPost) return;
     kyrPost(`!${chord}`);
-    if (options.isFollowed && chord !== options.menuKey) kyrHoldAllKeys();
+    if (options.isFollowed && accelerators.get(chord)) kyrHoldAllKeys();
   }
 
   /** The browser would open a file that is dropped where the page doesn't take it. */
@@ -107,6 +107,6 @@ export function startFrameGuard(options: FrameGuardOptions): void {
   });
 
   globalThis.kyrSetAccelerators = (changed) => {
-    accelerators = new Set(changed);
+    accelerators = new Map(Object.entries(changed));
   };
 }
