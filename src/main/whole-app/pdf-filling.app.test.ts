@@ -10,12 +10,11 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
   const { person, agent, bytesOf } = await workOn({ "lease.pdf": await alteredLease(addForm) });
   const { keyboard, mouse } = person.app.window;
   const viewer = await pdfViewer(person);
+  const onShow = (selector: string) =>
+    viewer.locator(`.pdfViewer:not(.Ormskel-Hidden) ${selector}`);
   /** The box of an element, which has none at the moment in which the document is replaced. */
   const shown = (selector: string) =>
-    vi.waitUntil(
-      () => viewer.locator(`.pdfViewer:not(.Ormskel-Hidden) ${selector}`).boundingBox(),
-      { timeout: 20_000 },
-    );
+    vi.waitUntil(() => onShow(selector).boundingBox(), { timeout: 20_000 });
   const clickAt = async (selector: string, right: number, down: number) => {
     const { x, y, width, height } = await shown(selector);
     await mouse.click(x + width * right, y + height * down);
@@ -37,7 +36,8 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
   };
   const annotating = annotate();
 
-  await clickAt('[name="surname"]', 0.5, 0.5);
+  // The pages are there before anybody can see them.
+  await onShow('[name="surname"]').click();
   await keyboard.type("12000", { delay: 60 });
   await keyboard.press("Backspace");
   await keyboard.press("Backspace");
@@ -58,6 +58,8 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
         await keyboard.type(word, { delay: 60 });
         await keyboard.press("Control+s");
       }
+      // The first text that is missing says more than all that went wrong after it.
+      await onShow(page).getByText(text, { exact: true }).waitFor();
       await keyboard.press("Escape");
       typed.push([pageIndex, text]);
     }
@@ -83,10 +85,11 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
     withDocument(open, new Uint8Array(bytesOf("lease.pdf")), async (pdf) =>
       (await (await pdf.getPage(2)).getAnnotations()).flatMap(({ inkLists }) => inkLists ?? []),
     );
-  /** All that was put on the pages, so that a failure says whether only some of it is lost. */
+  /** All that was put into the file, so that a failure says whether only some of it is lost. */
   const additions = async () => {
     const annotations = await file().listAnnotations();
     return {
+      fields: (await file().listFields()).slice(0, 2).map(({ value }) => value),
       strokes: (await strokes()).length,
       texts: annotations
         .flatMap(({ pageIndex, text }) => (text ? [[pageIndex, text]] : []))
@@ -94,10 +97,7 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
       highlights: annotations.filter(({ type }) => type === "highlight").length,
     };
   };
-  await expect.poll(additions).toEqual({ strokes: 3, texts: typed.toSorted(), highlights });
+  const fields = ["12050", true];
+  await expect.poll(additions).toEqual({ fields, strokes: 3, texts: typed.toSorted(), highlights });
   expect(highlights).toBeGreaterThan(0);
-  expect((await file().listFields()).slice(0, 2)).toMatchObject([
-    { value: "12050" },
-    { value: true },
-  ]);
 });
