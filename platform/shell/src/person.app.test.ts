@@ -553,6 +553,33 @@ test("the menu is used with the keys alone, and gives the page its keyboard back
   await expect.poll(() => text.inputValue()).toBe("some words");
 });
 
+test("what is typed as the menu closes reaches the text, even if the main process is late", async () => {
+  const view = await addView();
+  const { page } = driver;
+  for (const [index, { page: shown }] of [window, view].entries()) {
+    const field = page.frameLocator("iframe").nth(index).locator("#text, #field");
+    await field.fill("");
+    const restoreFocus = vi.spyOn(shown as BrowserPage, "restoreFocus").mockResolvedValue();
+    onTestFinished(() => restoreFocus.mockRestore());
+    await page.keyboard.press("F10");
+    await page.locator("[role=menuitem]:focus").waitFor();
+    await page.keyboard.press("Escape");
+    await expect.poll(() => field.evaluate(() => document.hasFocus())).toBe(true);
+    await page.keyboard.type("at once", { delay: 30 });
+    expect(await field.inputValue()).toBe("at once");
+    // Whoever had left the field before isn't brought back to it.
+    await shown.runScript("document.activeElement.blur()");
+    await page.keyboard.press("F10");
+    await page.locator("[role=menuitem]:focus").waitFor();
+    await page.keyboard.press("Escape");
+    await expect.poll(() => field.evaluate(() => document.hasFocus())).toBe(true);
+    await page.keyboard.type("more", { delay: 30 });
+    expect(await field.inputValue()).toBe("at once");
+  }
+  view.page.close();
+  await page.frameLocator("iframe").first().locator("#text").fill("some words");
+});
+
 test("a mouse that rests on the menu since a choice there chooses nothing else", async () => {
   const { page } = driver;
   const focused = page.locator("[role=menu] [role=menuitem]:focus");

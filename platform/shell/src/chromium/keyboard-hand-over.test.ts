@@ -74,6 +74,46 @@ test("keys that come to a page just when others are given up aren't lost", async
   expect(send).toHaveBeenCalledWith("Input.dispatchKeyEvent", pressed);
 });
 
+test("a key that comes to a page while the one before is still on its way there waits for it", async () => {
+  const key = (letter: string, time: number) => ({ key: letter, modifiers: 0, time });
+  const typed: string[] = [];
+  const held: object[] = [];
+  let holds = false;
+  const send = vi.fn(async (method: string, params?: { type?: string; key?: string }) => {
+    if (method === "Input.dispatchKeyEvent" && params?.type === "keyDown") typed.push(params.key!);
+    const isEnd = JSON.stringify(params)?.includes("kyrEndHold()");
+    return {
+      frameTree: { frame: { id: "window" } },
+      executionContextId: 1,
+      result: { value: isEnd ? [key("a", 1)] : undefined },
+    };
+  });
+  const session = { send } as unknown as DevToolsSession;
+  const page = {
+    evaluateInFrame: async (_path: unknown, expression: string) => {
+      if (expression === "document.hasFocus()") return true;
+      if (holds) held.push(key("b", 2));
+      else typed.push("b");
+      return null;
+    },
+    evaluateInOwnFrames: async (expression: string) => {
+      const keys = expression.startsWith("kyrTakeHeld") ? held.splice(0) : [];
+      holds = /HoldAll|true/.test(expression) || keys.length > 0;
+      return [{ keys, hasKeyboard: true }];
+    },
+    focusedSession: session,
+  } as unknown as BrowserPage;
+  const handOver = new KeyboardHandOver({
+    page,
+    focusedPage: page,
+    frameSession: async () => session,
+    noteKeyboard,
+    moveKeyboard: async () => {},
+  });
+  await handOver.returnStrayKeys();
+  expect([typed.join(""), holds]).toEqual(["ab", false]);
+});
+
 test.each([
   ["its person is there", true],
   ["they have gone elsewhere", false],

@@ -69,12 +69,16 @@ export class KeyboardHandOver {
   /** Brings keys to the page that has the keyboard, which came to the window's document while it was moving there. */
   async returnStrayKeys(): Promise<void> {
     const { focusedPage } = this.#window;
-    await this.#inTurn(focusedPage, (inWindow) => this.#follow(inWindow, []));
+    await this.#inTurn(focusedPage, (inWindow) => {
+      // The next keys may come there already.
+      void inFramesOf(focusedPage)("kyrHoldAllKeys()");
+      return this.#follow([inWindow, focusedPage], []);
+    });
   }
 
   /** Brings keys that a page has held since a key of the app's menu to where that has led. */
   async followCommand(page: BrowserPage): Promise<void> {
-    await this.#inTurn(page, () => this.#follow(page, []));
+    await this.#inTurn(page, () => this.#follow([page], []));
   }
 
   /** Runs one hand-over after the other. Nothing goes on holding keys when one fails. */
@@ -159,10 +163,10 @@ export class KeyboardHandOver {
       keys = keys.slice(end);
       // A frame that goes meanwhile takes these keys with it, but the page must not hold the next ones for ever.
       await pressHeldKeys(session, pressed).catch(() => {});
-      if (leadsElsewhere(pressed.at(-1)!)) return this.#follow(page, keys, write);
+      if (leadsElsewhere(pressed.at(-1)!)) return this.#follow([page], keys, write);
     }
     if (write) await write([...keys, ...(await endHold(inPage))]);
-    else await this.#follow(page, keys);
+    else await this.#follow([page], keys);
   }
 
   /**
@@ -170,11 +174,11 @@ export class KeyboardHandOver {
    * of what comes there meanwhile.
    */
   async #follow(
-    from: BrowserPage | Evaluate,
+    from: readonly (BrowserPage | Evaluate)[],
     keys: readonly HeldKey[],
     write?: Write,
   ): Promise<void> {
-    const holding = new Set([from]);
+    const holding = new Set(from);
     for (let looks = LONGEST_WAIT_MS / LOOK_MS; ; looks--) {
       const choice = await valueWithin(this.#awaitedChoice(), LONGEST_WAIT_MS);
       const chosenAt = choice === TIMED_OUT ? null : choice;
@@ -195,8 +199,10 @@ export class KeyboardHandOver {
         this.#caught.push(...held.map((key) => ({ ...key, choice: chosenAt })));
       // Keys that nothing has taken for so long are given up, but not those that come to the page just now.
       if (!hasKeyboard) await this.#press(next, [], async () => {});
-      else
-        await this.#press(next, chosenAt === null ? held : [], next === from ? write : undefined);
+      else {
+        const writeThere = from.includes(next) ? write : undefined;
+        await this.#press(next, chosenAt === null ? held : [], writeThere);
+      }
       return;
     }
   }

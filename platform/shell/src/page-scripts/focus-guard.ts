@@ -11,6 +11,11 @@ declare global {
    * Resolves to true when that element is a frame itself.
    */
   var kyrRestoreFocus: () => Promise<boolean>;
+  /**
+   * Does the same for a key that has come with the keyboard, ahead of `kyrRestoreFocus`. What it types then goes to
+   * the element.
+   */
+  var kyrRestoreFocusFor: (event: KeyboardEvent) => void;
   /** If this frame has user activation, ends it for all frames of the window. */
   var kyrConsumeActivation: () => void;
   /**
@@ -44,6 +49,10 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   const isForeign = runsForeignScripts || window.parent !== window.top;
   const isOwn = (event: Event) => event.isTrusted && event.target === window;
   let lostFocus: EventTarget | null = null;
+  /** Whether neither a script of the frame nor a click there has taken the focus from that element. */
+  let isLostOutside = false;
+  /** Whether the element has lost the focus because the keyboard went elsewhere. */
+  let isLeft = false;
   let clickEnds = 0;
   let pressedAt = -Infinity;
   let isByScript = false;
@@ -113,6 +122,7 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     if (!isOwn(event)) return;
     isStolen = false;
     isFocused = false;
+    isLeft = isLostOutside;
     clickEnds = 0;
     post("^blur");
     deactivateIfLeft();
@@ -133,7 +143,9 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   }
 
   function onPress(event: Event): void {
-    if (event.isTrusted && !isStolen) pressedAt = performance.now();
+    if (!event.isTrusted) return;
+    if (event.type !== "keydown") isLeft = isLostOutside = false;
+    if (!isStolen) pressedAt = performance.now();
   }
 
   /** A picker consumes the activation. It closes before it is drawn, as the input no longer has one. */
@@ -147,13 +159,15 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
   function onFocusChange(event: Event): void {
     // The event's target would be the component whose shadow tree has the element.
     lostFocus = event.type === "focusout" ? event.composedPath()[0]! : null;
+    isLostOutside = event.type === "focusout" && !isByScript;
+    isLeft = false;
   }
 
   function listen(): void {
     const capture = (listener: (event: Event) => void, ...types: string[]) => {
       for (const type of types) addEventListener(type, listener, true);
     };
-    capture(detectScript, "focus");
+    capture(detectScript, "focus", "focusout");
     capture(onFocus, "focus");
     capture(onBlur, "blur");
     capture(onFocusChange, "focusin", "focusout");
@@ -184,5 +198,11 @@ export function startFocusGuard({ reopenedEvent, runsForeignScripts }: FocusGuar
     // Whoever has the keyboard back may have gone on to another element meanwhile.
     if (document.hasFocus() && lostFocus === element) element.focus({ preventScroll: true });
     return element instanceof HTMLIFrameElement;
+  };
+  globalThis.kyrRestoreFocusFor = ({ target }) => {
+    const element = lostFocus;
+    const isBack = isLeft && document.hasFocus() && target === document.body;
+    const isField = element instanceof HTMLElement && !(element instanceof HTMLIFrameElement);
+    if (isBack && isField && kyrAwaitedChoice() === null) element.focus({ preventScroll: true });
   };
 }

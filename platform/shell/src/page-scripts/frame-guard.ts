@@ -54,6 +54,8 @@ export function startFrameGuard(options: FrameGuardOptions): void {
       event.stopImmediatePropagation();
       return;
     }
+    // The window's document has no such function.
+    globalThis.kyrRestoreFocusFor?.(event);
     if (!accelerators.has(chord) && !isBrowserKey(chord)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
