@@ -44,7 +44,6 @@ export async function openDocument(
   docKind: DocumentKind,
   { readOnly = false, onShown, isWanted = () => true }: OpenOptions = {},
 ): Promise<void> {
-  deskFor.set(undefined);
   const open = () => {
     if (!isWanted()) return;
     if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
@@ -58,6 +57,8 @@ export async function openDocument(
   const displaces = openDocumentUnmountsADocument(canvases.get(), selectedAgentId.get(), request);
   if (displaces) await withDirtyCheckThen(open);
   else open();
+  // Earlier, it would show the document before this one, which might get what is typed now.
+  deskFor.set(undefined);
 }
 
 /** Shows a document on the selected job's canvas. */

@@ -111,7 +111,6 @@ export function openDeskCitation(citation: ConversationCitation): void {
 export function openDeskFile({ path, name }: DeskFile): void {
   const { passages, citations } = deskNow.get();
   const first = passages.get(path)?.[0] ?? citations.get(path)?.[0];
-  deskFor.set(undefined);
   if (first) followCitation(targetOf(first), path, { unprompted: true });
   else void enterDocument(openFile(path, classifyDocument(name)));
 }

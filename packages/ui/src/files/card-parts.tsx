@@ -102,6 +102,8 @@ export function CardControl({ card, name, menu, children }: CardControlProps) {
       className={className}
       // The second click of a double click would open what the first one has brought up here.
       onClick={({ detail }) => detail < 2 && onOpen()}
+      // It would also take the keyboard from the document that is about to appear.
+      onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
       onContextMenu={onContextMenu}
     >
       {children}

@@ -9,6 +9,7 @@ import {
   lineNumbers,
 } from "@codemirror/view";
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
+import { refuseStrayDoubleClicks } from "@kyr/node-kit/double-click.ts";
 import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
 import { citedLines, setCitation } from "./cited-lines.ts";
 import { findBar, openFindBar } from "./find-bar.ts";
@@ -172,6 +173,7 @@ export function mountSourceEditor(
   const { left, text } = options;
   const start = left ? resumed(left, options, extensions) : { doc: text, extensions };
   const view = new EditorView({ parent: container, ...start });
+  refuseStrayDoubleClicks(view.dom, () => view.focus());
   // Joining the lines of a large file takes long, and several readers ask after each change.
   let joined = { doc: view.state.doc, text: options.text };
   const getText = () => {

@@ -1,3 +1,4 @@
+import { refuseStrayDoubleClicks } from "@kyr/node-kit/double-click.ts";
 import type { Point } from "../../edits/comments.ts";
 import type { Controls } from "../actions/action.ts";
 import { annotationsOf } from "../actions/annotations.ts";
@@ -51,6 +52,7 @@ export class Workbench {
     this.#session = session;
     this.#root = isolatedRoot(parent, sheetStyles + chromeStyles + cardStyles);
     this.#root.append(this.#dom);
+    refuseStrayDoubleClicks(this.#dom, () => this.focusText());
     this.#dom.append(this.#desk.dom);
     const colorsIn = createAuthorColors();
     const context = { session, controls: this.#controls() };
