@@ -160,6 +160,8 @@ test("what was searched for can be highlighted by keyboard", async () => {
   await frame.locator(".highlight.selected").waitFor();
   await page.keyboard.press("Escape");
   await frame.locator(".textLayer .highlightButton").waitFor();
+  // Screen readers go on reading where the focus is.
+  expect(await viewer.deposit.evaluate((line) => line.matches(":focus"))).toBe(true);
   expect(await frame.locator("body").evaluate(() => String(getSelection()))).toBe("deposit is");
   // The button for a comment comes first.
   for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);

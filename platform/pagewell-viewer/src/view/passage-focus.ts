@@ -15,15 +15,19 @@ export function focusPassages(pages: Pages, place: PlaceKeeper): () => void {
     const isElsewhere = activeElement !== body && !pages.scroller.contains(activeElement);
     if (!rect || !document.hasFocus() || isElsewhere) return;
     const text = textIn(pages, pageIndex, rect);
-    if (!text || text === activeElement) return;
-    text.tabIndex = -1;
-    // As mere presentation it would be passed over.
-    text.role = null;
-    text.focus({ preventScroll: true, focusVisible: false });
+    if (text && text !== activeElement) focusText(text);
   };
   addEventListener("focus", enter);
   pages.events.on("textlayerrendered", enter);
   return enter;
+}
+
+/** Focuses a piece of a page's text. */
+export function focusText(text: HTMLElement): void {
+  text.tabIndex = -1;
+  // As mere presentation it would be passed over.
+  text.role = null;
+  text.focus({ preventScroll: true, focusVisible: false });
 }
 
 /** The first piece of text whose middle is as high as the rectangle, and that is not beside it. */

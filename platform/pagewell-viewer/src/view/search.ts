@@ -1,6 +1,7 @@
 import type { Snapshot } from "../edits/snapshot.ts";
 import { element, iconButton } from "./element.ts";
 import type { Pages } from "./pages.ts";
+import { focusText } from "./passage-focus.ts";
 import { FindState } from "./pdfjs.ts";
 import { TypedMarks } from "./typed-marks.ts";
 import type { ViewStateStore } from "./view-state.ts";
@@ -116,7 +117,7 @@ export class SearchBar {
 
 /** An offset in a line of a page's text. */
 interface TextPlace {
-  line: Element;
+  line: HTMLElement;
   offset: number;
 }
 
@@ -137,10 +138,10 @@ function placeOf(mark: Element): TextPlace {
   return { line, offset: String(before).length };
 }
 
-/** Selects text, and takes the keyboard to its page, whose buttons for selected text come next. */
+/** Selects text, and takes the keyboard there: its page's buttons for selected text come next. */
 function select([from, to]: [TextPlace, TextPlace]): void {
   const [start, end] = [from.line.firstChild, to.line.firstChild];
   if (!start || !end) return;
   getSelection()?.setBaseAndExtent(start, from.offset, end, to.offset);
-  from.line.closest<HTMLElement>(".textLayer")?.focus({ preventScroll: true });
+  focusText(from.line);
 }
