@@ -55,6 +55,22 @@ test("jobs are grouped by what they need, each with its state in words", async (
   expect(await accessibilityViolations()).toEqual([]);
 });
 
+test("who listens is told of the other jobs that have answered, failed or ask something", async () => {
+  const jobs = ["Busy", "Answered", "Asks", "Fails", "Goes on"].map((title) =>
+    titled(title, 1, { state: "working", seen: false }),
+  );
+  const { show } = await showInbox(jobs);
+  const announced = page.getByRole("status");
+  await expect.element(announced).toBeEmptyDOMElement();
+  const states = ["idle", "idle", "needs-input", "error", "working"] as const;
+  await show(jobs.map((each, index) => ({ ...each, state: states[index]! })));
+  expect([...announced.element().children].map(({ textContent }) => textContent)).toEqual([
+    "“Answered”: waiting for you",
+    "“Asks”: needs input",
+    "“Fails”: error",
+  ]);
+});
+
 test("a failed job shows the first detail of its items, and one that can't be opened its missing folder", async () => {
   const item = {
     agentId: "Failed",

@@ -4,7 +4,7 @@ import { ScrollArea } from "../components/scroll-area.tsx";
 import { OutlineGlyph } from "../files/outline-glyph.tsx";
 import { SearchField } from "../files/search-field.tsx";
 import { AgentRow } from "./agent-row.tsx";
-import { BAND_LABEL, type Band, groupAgents, matches } from "./inbox-model.ts";
+import { BAND_LABEL, type Band, groupAgents, matches, stateLabel } from "./inbox-model.ts";
 
 const TRAY = "M3.5 13.5 6 5.5h12l2.5 8v5h-17zM3.5 13.5h5l1.25 2.25h4.5l1.25-2.25h5";
 
@@ -25,6 +25,7 @@ export function Inbox({ agents, items, selectedId, onSelect, onDelete }: InboxPr
   const itemsByAgent = Map.groupBy(items, ({ agentId }) => agentId);
   return (
     <div className="flex h-full min-h-0 flex-1 flex-col">
+      <UnreadAnnouncement agents={agents.filter(({ id }) => id !== selectedId)} />
       <SearchField label="Search tasks" value={query} onChange={setQuery} className="mx-3 mb-1" />
       {bands.length === 0 ? (
         <p role="status" className="wrap-anywhere px-5 py-4 text-muted-foreground text-xs">
@@ -51,6 +52,18 @@ export function Inbox({ agents, items, selectedId, onSelect, onDelete }: InboxPr
           ))}
         </ScrollArea>
       )}
+    </div>
+  );
+}
+
+/** Tells screen readers of each job that has ended its turn, or asks something, while the person was elsewhere. */
+function UnreadAnnouncement({ agents }: Pick<InboxProps, "agents">) {
+  const unread = agents.filter(({ seen, state }) => !seen && state !== "working");
+  return (
+    <div role="status" aria-atomic={false} className="sr-only">
+      {unread.map((agent) => (
+        <p key={agent.id}>{`“${agent.title}”: ${stateLabel(agent)}`}</p>
+      ))}
     </div>
   );
 }
