@@ -1,6 +1,6 @@
 import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import { Fragment, type Mark, type Node } from "prosemirror-model";
-import { isOnIn, type Layers, layersNamed } from "../../model/layers.ts";
+import { attributeIn, isOnIn, type Layers, layersNamed } from "../../model/layers.ts";
 import { isComplexIn, type Look, paragraphLayers, runLayers } from "../../model/look.ts";
 import type { ListItem } from "../../model/numbering.ts";
 import { indentsIn, tabStopsIn } from "../../model/paragraph-layout.ts";
@@ -54,6 +54,10 @@ const CHARACTERS_PER_LINE = 95;
 
 /** Scripts such as Hebrew, Arabic, Hindi and Thai, which have a font and a size of their own. */
 const COMPLEX_SCRIPT = /[\u0590-\u109f\u1780-\u17ff\ufb1d-\ufdff\ufe70-\ufefc]/;
+
+/** Scripts such as Chinese, Japanese and Korean, whose language a run names apart. */
+const EAST_ASIAN_SCRIPT =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u;
 
 /** Caches marks by their source properties, because most runs of a document share a few. */
 const markCacheOf = cached((_look: Look) => new Map<string, Mark>());
@@ -154,8 +158,11 @@ function lookMark(
   const restyle = authorColor(child(direct, "w:rPrChange"), context);
   const isNote = piece.type === "footnote" || piece.type === "endnote";
   const isChoice = isFormChoice(piece);
-  const isComplex = COMPLEX_SCRIPT.test(piece.text) && !/[a-z]/i.test(piece.text);
-  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote} ${isChoice} ${isComplex}`;
+  const hasLatin = /[a-z]/i.test(piece.text);
+  const isComplex = COMPLEX_SCRIPT.test(piece.text) && !hasLatin;
+  const isEastAsian = EAST_ASIAN_SCRIPT.test(piece.text) && !hasLatin;
+  const script = isEastAsian ? "w:eastAsia" : isComplex ? "w:bidi" : "w:val";
+  const key = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)} ${direct ? markupOf(direct) : ""} ${title} ${restyle["--author"]} ${isNote} ${isChoice} ${script}`;
   const cache = markCacheOf(look);
   if (!cache.has(key)) {
     const layers = runLayers(look, paragraph, direct, tableStyles);
@@ -169,6 +176,8 @@ function lookMark(
       schema.mark("look", {
         dom: {
           style: css({ ...style, ...restyle }),
+          // Screen readers choose their voice by it.
+          lang: attributeIn(layers, "w:lang", script),
           title,
           class: classes.filter(Boolean).join(" ") || undefined,
         },

@@ -39,6 +39,20 @@ test("defaults, style chains and direct formatting resolve, and a file can't wri
   expect(direct).toMatchObject({ fontWeight: "400", backgroundImage: "none" });
 });
 
+test("each piece of text has its language, in which screen readers read it", async () => {
+  const styles =
+    '<w:docDefaults><w:rPrDefault><w:rPr><w:lang w:val="de-DE" w:eastAsia="zh-CN" w:bidi="he-IL"/></w:rPr></w:rPrDefault></w:docDefaults>';
+  const runs = ["„租金“ heißt Miete", run("le loyer", '<w:lang w:val="fr-FR"/>'), "租金", "שכר"];
+  const { paragraphs } = await mountEditor(docxOf(paragraph(runs), { styles }));
+  const languages = [...paragraphs()[0]!.querySelectorAll<HTMLElement>("[lang]")];
+  expect(languages.map(({ lang, textContent }) => [lang, textContent])).toEqual([
+    ["de-DE", "„租金“ heißt Miete"],
+    ["fr-FR", "le loyer"],
+    ["zh-CN", "租金"],
+    ["he-IL", "שכר"],
+  ]);
+});
+
 test("text that is moved up by some points is drawn there", async () => {
   const raised = run("6", '<w:position w:val="9"/><w:sz w:val="19"/>');
   const { paragraphs } = await mountEditor(docxOf(paragraph([run("10"), raised])));
