@@ -56,8 +56,8 @@ const GREETING =
 const THANKS =
   /^(?:thanks?|thank you|thx|cheers|great|perfect|nice|good|cool|ok(?:ay)?|danke|merci|bye|goodbye)\b/i;
 
-/** What comes later, such as a pasted text, says little about what is wanted. */
-const LONGEST_OPENING = 500;
+/** In characters. What comes later, such as a pasted text, says little about what is wanted. */
+export const LONGEST_OPENING = 500;
 
 export function intentOf(message: string): Intent {
   const text = message.slice(0, LONGEST_OPENING);

@@ -305,6 +305,59 @@ test("whoever has a figure in the column that the question names is quoted, and 
   expect(answerTo("Who has 15 in total?", withFour).answer).toContain(more);
 });
 
+describe("a list of marks", () => {
+  const found = [
+    "(columns: Name | Test 1 | Test 2 | Essay | Essay / | | | Content (20) | Language (10))",
+    "marks.docx#page=1&block=a1\tAnna Lenz | 2- | 1 | 14 | 5",
+    "marks.docx#page=1&block=a2\tBela Orban | absent | 2 | 10 | 9",
+    "marks.docx#page=1&block=a3\tCarl Busch | 1 | absent | 12 | 10",
+    "marks.docx#page=1&block=a4\tDina Saleh | 2 | 1- | 5 | A",
+    "(columns: No. | Group | Points)",
+    "groups.md#page=1&lines=3-3\t1 | Anna, Bela | 34",
+    "groups.md#page=1&lines=4-4\t34 | Carl | 21",
+    "(text)",
+    "notes.txt#page=1&lines=1-1\tCarl wrote the essay in class 8B.",
+    "worksheet.pdf#page=1&block=b1\tQuestion 2 (5 marks)",
+  ];
+  const answerTo = (...questions: string[]) =>
+    converse(questions, ALL_TOOLS, () => ["9 passages found.", ...found].join("\n"));
+  test.each([
+    ["Who got a 1 in test 1?", ["Carl"]],
+    ["Who got a 1 in test 2?", ["Anna"]],
+    ["Who got a 1- in test 2?", ["Dina"]],
+    ["Who got a 2 in test 1?", ["Dina"]],
+    ["Who was absent in test 1?", ["Bela"]],
+    ["Who has 10 for language?", ["Carl"]],
+    ["Who has 5 marks for content?", ["Dina"]],
+    ["Who got an A in the essay?", ["Dina"]],
+    ["What did Carl in 8B write?", ["Carl wrote"]],
+    ["How many marks is question 2?", ["Question 2"]],
+    ["What gives 34 points?", ["1 \\| Anna"]],
+  ])("%s", (question, beginnings) => {
+    const { answer, quotes } = answerTo(question);
+    expect(answer).toMatch(/^This is what I found/);
+    expect(quotes.map(([, text]) => text)).toEqual(
+      beginnings.map((beginning) => expect.stringMatching(`^${beginning}`)),
+    );
+  });
+  test.each(["Who was absent in the essay?", "Who has no essay?", "Who got a B+ in test 1?"])(
+    "no row answers: %s",
+    (question) => {
+      expect(answerTo(question).answer).toMatch(/^I found no passage/);
+    },
+  );
+  test("all who have the name are quoted, whatever their marks", () => {
+    const namesake = "8b.docx#page=1&block=c1\tAnna Lenz | 4 | 3 | 12 | 6";
+    const results = ["10 passages found.", ...found.slice(0, 2), found[0]!, namesake].join("\n");
+    const { quotes } = converse(["What did Anna Lenz get in test 1?"], ALL_TOOLS, () => results);
+    expect(quotes).toHaveLength(2);
+  });
+  test("a row doesn't answer what leaves out a part of the question before", () => {
+    const { answer } = answerTo("What did Anna get in test 1?", "And Bela?");
+    expect(answer).toMatch(/^I found no passage/);
+  });
+});
+
 test("a figure in a column that the question doesn't name answers when no other row has it", () => {
   const found = [
     "(columns: Supplier | Net | Paid on)",

@@ -1,21 +1,23 @@
 import { dateOrderOf } from "@kyr/node-kit/dates.ts";
 import { languageOf } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
-import { dateStemsOf, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
+import { dateStemsOf, isAmount, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
+import { columnsOf, isFigure, placement, type Spoken } from "./placement.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
 export interface Topic {
   words: readonly TopicWord[];
   fact?: RegExp;
-  /** Whether it is asked who or which one has something, as in "Who has 15 in total?" */
-  isWho?: boolean;
+  spoken?: Spoken;
 }
 
 export interface TopicWord {
   stem: string;
   /** How much the word counts in the question. Most count 1. */
   weight: number;
+  /** Whether it comes from an earlier question, on which this one follows. */
+  isInherited?: boolean;
 }
 
 /** One or a few sentences, with the place that they stand in. */
@@ -88,7 +90,7 @@ export function bestQuotes(
       ...excerpt,
       text: shorten(excerpt.text),
       hasFact,
-      isAnswer: (hasFact || !topic.fact) && hasEveryWord(excerpt.found, topic),
+      isAnswer: (hasFact || !topic.fact) && hasEveryWord(excerpt, topic),
       certainty: certaintyOf(excerpt.found, topic, weights),
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
@@ -115,9 +117,12 @@ function withoutLesserAnswers<One extends Quote & { length: number }>(
 }
 
 /** Which of the question's words a quote has, and which of its figures no row has only among other words. */
-function meritsOf({ text, found }: Quote, { words }: Topic): boolean[] {
+function meritsOf({ text, heading = "", found }: Quote, { words }: Topic): boolean[] {
   const cells = text.split(" | ").map((cell) => subjectsOf(cell));
-  const isAlone = (stem: string) => cells.some((cell) => cell.length === 1 && cell[0] === stem);
+  const above = subjectsOf(heading);
+  // The figure of "test 1" names a column, whatever the row has.
+  const isAlone = (stem: string) =>
+    above.includes(stem) || cells.some((cell) => cell.length === 1 && cell[0] === stem);
   return words.flatMap(({ stem, weight }, word) => {
     if (weight < 1) return [];
     const isThere = (found[word] ?? 0) >= IS_THERE;
@@ -138,9 +143,14 @@ function shareOf(found: readonly number[], weights: readonly number[]): number {
   return sum(found.map((match, word) => match * (weights[word] ?? 0))) / total;
 }
 
-function hasEveryWord(found: readonly number[], { words }: Topic): boolean {
+function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
   const most = Math.max(...words.map(({ weight }) => weight));
-  return words.every(({ weight }, word) => weight < most || (found[word] ?? 0) >= IS_THERE);
+  // What the row of a table says depends on the whole question, also on what "And Ben?" leaves out.
+  const isRow = text.includes(" | ");
+  return words.every(
+    ({ weight, isInherited }, word) =>
+      (isInherited ? !isRow : weight < most) || (found[word] ?? 0) >= IS_THERE,
+  );
 }
 
 /** Whether a quote answers like another one or, where that doesn't, has all of the question's words that it has. */
@@ -176,21 +186,8 @@ interface Matched extends Passage {
   found: number[];
 }
 
-const isFigure = (stem: string) => /^\d/.test(stem);
-
-/** The stems in a table's row that stand in the columns which the question names, if it names any. */
-function stemsInColumns({ text, heading = "" }: Passage, words: readonly TopicWord[]) {
-  const cells = text.split("|");
-  const asked = heading.split("|").flatMap((column, at) => {
-    const name = subjectsOf(column);
-    const isNamed = words.some(({ stem }) => !isFigure(stem) && name.includes(stem));
-    return isNamed && cells.length > 1 ? [subjectsOf(cells[at] ?? "")] : [];
-  });
-  return asked.length > 0 ? asked.flat() : undefined;
-}
-
 /** The passages' sentences, each with its match strength for every word. */
-function matchSentences(passages: readonly Passage[], { words, isWho }: Topic): Matched[] {
+function matchSentences(passages: readonly Passage[], { words, spoken }: Topic): Matched[] {
   const documents = new Map<string, Set<string>>();
   const wholeText = passages.map(({ text }) => text).join("\n");
   const [language, dateOrder] = [languageOf(wholeText), dateOrderOf(wholeText)];
@@ -202,20 +199,33 @@ function matchSentences(passages: readonly Passage[], { words, isWho }: Topic): 
       stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text, dateOrder)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
-    const heading = new Set(subjectsOf(`${path} ${passage.heading ?? ""}`));
+    const above = subjectsOf(`${path} ${passage.heading ?? ""}`);
     const inDocument = documents.get(path) ?? new Set();
     documents.set(path, inDocument);
     for (const stem of nearby) inDocument.add(stem);
-    const inColumns = isWho ? stemsInColumns(passage, words) : undefined;
-    return { passage, sentences, heading, nearby, inDocument, inColumns };
+    const columns = columnsOf(passage);
+    const texts = [...sentences.map(({ stems }) => stems), above];
+    const places = spoken && placement(spoken, columns, texts);
+    // What stands above a table is said of none of its rows in particular.
+    const isMeant =
+      columns.length === 0 ||
+      words.some(({ stem }) => nearby.has(stem) || haveSynonym(nearby, stem));
+    return { passage, sentences, heading: new Set(above), nearby, inDocument, places, isMeant };
   });
-  const underNames = new Set(read.flatMap(({ inColumns = [] }) => inColumns.filter(isFigure)));
-  return read.flatMap(({ passage, sentences, heading, nearby, inDocument, inColumns }) =>
+  const placed = new Set(
+    read.flatMap(({ places = [] }) =>
+      Array.from(places, ([stem, place]) => place === "right" && stem),
+    ),
+  );
+  return read.flatMap(({ passage, sentences, heading, nearby, inDocument, places, isMeant }) =>
     sentences.map(({ text, stems }) => {
       const own = new Set(stems);
       const found = words.map(({ stem }) => {
-        // Where some rows have the figure in a column that is asked for, it means nothing elsewhere.
-        if (underNames.has(stem) && inColumns?.includes(stem) === false) return 0;
+        // An amount tells by itself which row is meant.
+        const place = isAmount(stem) ? "right" : (places?.get(stem) ?? "right");
+        // Where some passages have a word in its place, it means nothing elsewhere.
+        if (!isMeant || (place !== "right" && placed.has(stem))) return 0;
+        if (place === "other column" && own.has(stem)) return NEARBY;
         if (own.has(stem)) return 1;
         if (heading.has(stem)) return IN_HEADING;
         if (haveSynonym(own, stem)) return AS_SYNONYM;

@@ -1,8 +1,10 @@
 import { amountOf } from "@kyr/node-kit/amounts.ts";
+import { withDates } from "@kyr/node-kit/dates.ts";
 import { synonymsOf } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, isDate, keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
-import { intentOf, isFollowUp } from "./intent.ts";
+import { intentOf, isFollowUp, LONGEST_OPENING } from "./intent.ts";
 import type { Passage } from "./passages.ts";
+import type { Spoken } from "./placement.ts";
 import { IS_THERE, type Quote, type Topic } from "./ranking.ts";
 import type { Turn } from "./turn.ts";
 
@@ -95,14 +97,39 @@ export function subjectOf({ request, earlier }: Turn): Subject {
   const asked = isMore ? earlier.find(({ text }) => intentOf(text) === "question") : request;
   const fact = FACTS.find(([question]) => question.test(asked?.text ?? ""))?.[1];
   const keywords = [...weights.keys()];
+  const own = topicWords(asked?.text ?? "");
   return {
     keywords,
     query: [...keywords, ...typedNumbers(request.text)].join(" "),
-    words: [...weights].map(([word, weight]) => ({ stem: stemOf(word), weight })),
+    words: [...weights].map(([word, weight]) => ({
+      stem: stemOf(word),
+      weight,
+      isInherited: !own.includes(word),
+    })),
     isMore,
-    isWho: /\b(?:who(?:m|se)?|which)\b/i.test(asked?.text ?? ""),
+    spoken: spokenIn(asked?.text ?? ""),
     repeatWorth: isMore ? 0 : repeatWorth(request.text),
     ...(fact && { fact }),
+  };
+}
+
+/** A thing and its number, as in "question 3", and a number and its unit, as in "3 points". */
+const NUMBERED = /(?<!\p{L})\p{L}+ \d+(?![\p{L}\d]|[.,]\d)/gu;
+const COUNTED = /(?<![\p{L}\d]|\d[.,])\d+ \p{L}+/gu;
+
+/** The words of a question, without the thing that it asks for, as in "Which group got 21 points?" */
+function spokenIn(message: string): Spoken {
+  const text = message.slice(0, LONGEST_OPENING);
+  const given = withDates(text, () => " ").replace(/\bwhich \p{L}+/iu, " ");
+  const pairs = (pattern: RegExp) =>
+    (given.match(pattern) ?? [])
+      .map((pair) => subjectsOf(pair))
+      .filter((pair) => pair.length === 2);
+  return {
+    stems: [...subjectsOf(given), ...dateStemsOf(text)],
+    numbered: pairs(NUMBERED),
+    counted: pairs(COUNTED),
+    isWho: /\b(?:who(?:m|se)?|which|when)\b/i.test(text),
   };
 }
 

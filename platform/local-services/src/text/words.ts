@@ -156,12 +156,20 @@ function segmentsOf(run: string): string[] {
 
 /**
  * The stems of the words that say what a text is about, in order and as often as they come. After them
- * come the amounts whose thousands may be set apart by a space.
+ * come its marks, and the amounts whose thousands may be set apart by a space.
  */
 export function subjectsOf(text: string, language?: Language): string[] {
   const spaced = (text.match(FIGURES) ?? []).filter((figure) => /\s/.test(figure));
-  const stems = wordsOf(text, language).filter(isSubject).map(stemOf);
-  return [...stems, ...spaced.flatMap((figure) => amountOf(figure) ?? [])];
+  const stems = wordsOf(text.replace(MARK, " "), language).filter(isSubject).map(stemOf);
+  return [...stems, ...marksIn(text), ...spaced.flatMap((figure) => amountOf(figure) ?? [])];
+}
+
+/** What says something else than its letter or figure alone: "B+", "2-", "8B", and the "A" that is no article. */
+const MARK =
+  /(?<![\p{L}\d])(?:[\p{L}\d][+\u2212–-](?![\p{L}\d+–-])|\d{1,2}\p{L}(?![\p{L}\d])|(?:(?<=[\p{Ll}|] )|(?=A(?: \||$)))A(?![\p{L}\d'’]))/gu;
+
+function marksIn(text: string): string[] {
+  return (text.match(MARK) ?? []).map((mark) => mark.replace(/[\u2212–]/, "-").toLowerCase());
 }
 
 /**
@@ -190,8 +198,10 @@ export function isDate(keyword: string): boolean {
 /** The same words as they are written, each once, but amounts and dates in one way. */
 export function keywordsOf(text: string): string[] {
   const dates = datesIn(text).flatMap(({ readings: [date] }) => plainDate(date!));
-  const plain = withDates(text, () => " ").replace(FIGURES, (figure) => amountOf(figure) ?? figure);
-  return [...new Set([...splitWords(plainNumbers(plain)).filter(isSubject), ...dates])];
+  const undated = withDates(text, () => " ");
+  const plain = undated.replace(MARK, " ").replace(FIGURES, (figure) => amountOf(figure) ?? figure);
+  const words = splitWords(plainNumbers(plain)).filter(isSubject);
+  return [...new Set([...words, ...marksIn(undated), ...dates])];
 }
 
 /** Whether a word in lower case says what a text is about. "May" does beside a day or year. */

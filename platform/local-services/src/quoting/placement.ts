@@ -1,0 +1,99 @@
+import { dateStemsOf, subjectsOf } from "../text/words.ts";
+import type { Passage } from "./passages.ts";
+
+/** A column of a table, in stems. */
+interface Column {
+  /** What stands above it. */
+  name: readonly string[];
+  /** What the row has there. */
+  cell: readonly string[];
+}
+
+/** A question's words, as far as they tell where others of them have to stand. */
+export interface Spoken {
+  /** Its stems in order, and as often as they come. */
+  stems: readonly string[];
+  /** Its numbered things, such as "test 1", each as the stem of the word and the number. */
+  numbered: readonly (readonly string[])[];
+  /** Its numbers of something, such as "20 points", likewise. */
+  counted: readonly (readonly string[])[];
+  /** Whether it asks for a row by what stands in it, as in "Who has 15 in total?" */
+  isWho: boolean;
+}
+
+/** Where a row or text has one of the question's stems, or lacks it. */
+type Place = "right" | "other column" | "other words";
+
+export const isFigure = (stem: string) => /^\d+(?:\.\d+)?$/.test(stem);
+const stemsOf = (text: string) => [...subjectsOf(text), ...dateStemsOf(text)];
+
+/** The columns of a table's row; none if the passage isn't one, or nothing stands above it. */
+export function columnsOf({ text, heading = "" }: Passage): Column[] {
+  const cells = text.split("|");
+  // A title above the whole table names no column.
+  const names = heading.split(" / ").flatMap((row) => (row.includes("|") ? [row.split("|")] : []));
+  if (cells.length < 2 || names.length === 0) return [];
+  return cells.map((cell, at) => ({
+    name: names.flatMap((row) => stemsOf(row[at] ?? "")),
+    cell: stemsOf(cell),
+  }));
+}
+
+/**
+ * Where a passage has the question's stems, if that matters: the 2 of "Who got a 2 in test 1?" belongs in the column
+ * "Test 1", the 3 of "question 3" behind that word, and the 20 of "20 points" in the column "Points".
+ */
+export function placement(
+  spoken: Spoken,
+  columns: readonly Column[],
+  texts: readonly (readonly string[])[],
+): Map<string, Place> {
+  const isBelow = (word: string, number: string) =>
+    columns.some(({ name, cell }) => name.includes(word) && cell.includes(number));
+  const numbered = spoken.numbered.map(([thing = "", number = ""]): [string, Place] => {
+    const isThere =
+      isBelow(thing, number) ||
+      texts.some((text) => areAdjacent(thing, number, text)) ||
+      (columns.length === 0 && texts[0]?.[0] === number);
+    return [number, isThere ? "right" : "other words"];
+  });
+  const counted = spoken.counted
+    .filter(([, unit = ""]) => columns.some(({ name }) => name.includes(unit)))
+    .map(([number = "", unit = ""]): [string, Place] => [
+      number,
+      isBelow(unit, number) ? "right" : "other column",
+    ]);
+  const given = spoken.isWho ? inNamedColumns(spoken, columns) : [];
+  return new Map([...numbered, ...counted, ...given]);
+}
+
+function areAdjacent(first: string, second: string, stems: readonly string[]): boolean {
+  return stems.some((stem, at) => stem === first && stems[at + 1] === second);
+}
+
+/** What the question says beside the names of columns belongs there, or in the row's own name. */
+function inNamedColumns({ stems: said, numbered, counted }: Spoken, columns: readonly Column[]) {
+  // "Test 1" isn't named by "a 1 in test 2", nor "Language (10)" by "10 for content".
+  const named = columns.map(({ name }) =>
+    name.filter((stem, at) =>
+      isFigure(stem)
+        ? numbered.some(([thing, number]) => thing === name[at - 1] && number === stem)
+        : said.includes(stem),
+    ),
+  );
+  // The unit of a figure, as in "20 points for content", names a column only if nothing else does.
+  const isUnit = (stem: string) => counted.some(([, unit]) => unit === stem);
+  const weights = named.map((stems) =>
+    stems.reduce((sum, stem) => sum + (isUnit(stem) ? 0.1 : 1), 0),
+  );
+  const most = Math.max(0, ...weights);
+  if (most === 0) return [];
+  const meant = columns.filter((_, at) => weights[at] === most);
+  const names = new Set(named.flat());
+  // Behind its running number, if the row has one.
+  const label = columns.find(({ cell }) => cell.length > 1 || (cell[0] && !isFigure(cell[0])));
+  const cells = [label, ...meant].flatMap((column) => column?.cell ?? []);
+  return said
+    .filter((stem, at) => !names.has(stem) || said.lastIndexOf(stem) !== at)
+    .map((stem): [string, Place] => [stem, cells.includes(stem) ? "right" : "other column"]);
+}
