@@ -21,6 +21,7 @@ test.each<[string, (string | undefined)[]]>([
   ["See [1]@.", [undefined]],
   ["| Notice period | [30 days]@ |", ["Notice period 30 days"]],
   ["| Lamps | 2 | 450.00 | | [900.00]@ |", ["Lamps 2 | 450.00 | 900.00"]],
+  ["“1 | Emma | 9 | | B+ | A |” [1]@", ["“1 | Emma | 9 | | B+ | A |”"]],
   ["| Notice. | The notice period is thirty days [1]@. |", [NOTICE]],
   ["## Terms\nThe notice period\nis thirty days [1]@.", [NOTICE]],
   ["# The notice period [1]@ matters\nand more", ["The notice period matters"]],

@@ -21,7 +21,7 @@ export function claimAt(
   { marksCut = false } = {},
 ): string | undefined {
   if (offset === undefined || offset < 0 || offset >= markdown.length) return undefined;
-  const { span, prose, sentences } = readBlock(markdown, offset);
+  const { span, prose, sentences, isRow } = readBlock(markdown, offset);
   const link = spanAt(prose.links, offset - span.start);
   if (!link) return undefined;
   const anchor = link.isMark ? lastCharBefore(prose.text, link.position) : link.position;
@@ -29,7 +29,8 @@ export function claimAt(
   if (!sentence) return undefined;
   const wanted = anchor - Math.floor(MAX_CLAIM_CHARS * 0.75);
   const from = Math.max(sentence.start, Math.min(wanted, sentence.end - MAX_CLAIM_CHARS));
-  const claim = tidy(prose.text.slice(from, Math.min(sentence.end, from + MAX_CLAIM_CHARS)));
+  const text = prose.text.slice(from, Math.min(sentence.end, from + MAX_CLAIM_CHARS));
+  const claim = tidy(isRow ? text.replace(CELL_BORDER, spaceBetweenCells) : text);
   if (!hasClaimLength(claim)) return undefined;
   const isCut = from > sentence.start || mayBeginEarlier(prose.text, sentence.start);
   return marksCut && isCut ? `… ${claim}` : claim;
@@ -53,6 +54,8 @@ interface ReadBlock {
   readonly span: Span;
   readonly prose: Prose;
   readonly sentences: readonly Span[];
+  /** Whether it is the row of a table. Elsewhere a "|" is part of the text, such as a quoted row. */
+  readonly isRow: boolean;
 }
 
 /** Claims are asked for in reading order, so a block with many citations is read only once. */
@@ -71,7 +74,8 @@ function readBlock(markdown: string, offset: number): ReadBlock {
   const sentences = prose.byCell
     ? [{ start: 0, end: prose.text.length }]
     : sentenceSpans(prose.text);
-  lastBlock = { markdown, span, prose, sentences };
+  const isRow = /^\s*\|/.test(markdown.slice(span.start, span.end));
+  lastBlock = { markdown, span, prose, sentences, isRow };
   return lastBlock;
 }
 
@@ -125,16 +129,17 @@ const MARKS = /(?<!\d|\p{sc=Latin}(?=\*\p{L}))\*+|\*+(?![\d\p{sc=Latin}])|`+|_{2
 const STRUCK_OUT = /~~(?=\S)[^~]+(?<=\S)~~/g;
 
 /** With the digits around it. Without a border, the cells "2" and "450.00" would be 2 450.00. */
-const CELL_BORDER = /(\d?)(?: ?\|)+ ?(?=(\d?))/g;
+const CELL_BORDER = /(\d?)(?:\s*\|)+\s*(?=(\d?))/g;
+const spaceBetweenCells = (_border: string, before: string, after: string) =>
+  before + (before && after ? " | " : " ");
 
 /**
- * Removes struck text, emphasis, a leading block marker, most cell borders and stray white space. Asterisks
- * beside a digit stay, as they may be signs of a calculation, and so does that of "Mieter*innen".
+ * Removes struck text, emphasis, a leading block marker and stray white space. Asterisks beside a digit stay, as
+ * they may be signs of a calculation, and so does that of "Mieter*innen".
  */
 function tidy(text: string): string {
   return withoutListMarker(text.replace(STRUCK_OUT, "").replace(MARKS, ""))
     .replace(/\s+/g, " ")
-    .replace(CELL_BORDER, (_, before, after) => before + (before && after ? " | " : " "))
     .replace(/ (?=[.,;:!?。、！？](?![\p{L}\d]))/gu, "")
     .trim();
 }
