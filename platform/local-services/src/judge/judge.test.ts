@@ -287,6 +287,8 @@ describe("of a table's row", () => {
     ["In 2025, the rent was 12,000.", RENT_ROW],
     ["2024 5,000", FEES_ROW],
     ["Rent 900 a month", DEPOSIT_CELL],
+    ["Emma | 2- | | 3", "Name | Test 1 | Test 2 | Test 3\nEmma | 2- | 3 |"],
+    ["Emma | 2 | 4", "Name | Test 1 | Test 2 | Test 3\nEmma | 2 | | 4"],
   ])("the figures don't support %s", (claim, passage) => {
     expect(grade(claim, passage)).toBeLessThan(0.7);
   });

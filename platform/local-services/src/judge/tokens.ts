@@ -39,12 +39,20 @@ export function tokensOf(sentence: string, language: Language | undefined): stri
     .replace(DASH, "-")
     .replace(MINUS, "−");
   const isSaid = (word: string) => language !== "en" || !ENGLISH_ARTICLES.has(word);
-  const tokens = text
+  const written = text
     .split(MARK)
     .flatMap((piece, index) => (index % 2 === 1 ? piece : wordsOf(piece).filter(isSaid)))
-    .map((word) => word.replace("’", "'"))
-    .filter((word) => !LAYOUT.has(word));
+    .map((word) => word.replace("’", "'"));
+  const tokens = withoutLayout(written);
   return tokens.slice(0, tokens.findLastIndex((token) => !ENDS.has(token)) + 1);
+}
+
+/** An empty cell between others stays: the figure behind it belongs to another column than without it. */
+function withoutLayout(tokens: readonly string[]): string[] {
+  const isWord = (token: string) => !LAYOUT.has(token);
+  const [first, last] = [tokens.findIndex(isWord), tokens.findLastIndex(isWord)];
+  const isEmptyCell = (at: number) => at > first && at < last && tokens[at] === tokens[at - 1];
+  return tokens.filter((token, at) => isWord(token) || isEmptyCell(at));
 }
 
 function repeatsPreviousNumber(figure: string, text: string, at: number): boolean {
