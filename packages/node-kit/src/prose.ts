@@ -101,6 +101,11 @@ export function isRunningText(text: string): boolean {
   return text.length >= 60 || endsAsSentence(text);
 }
 
+/** Whether a text has a "not", as the title "Proposals that were not accepted" does. */
+export function hasNot(text: string): boolean {
+  return /(?<!\p{L})(?:not|nicht)(?!\p{L})|n['’]t(?!\p{L})/iu.test(text);
+}
+
 /** Whether a text has a few words and ends as a sentence does. */
 function endsAsSentence(text: string): boolean {
   return /[.!?;]["'”’»)]*\s*$/u.test(text.slice(-OPENING)) && /\s\S+\s+\S/u.test(text);

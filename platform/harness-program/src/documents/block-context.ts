@@ -1,4 +1,10 @@
-import { BULLETS, opensWithFigure, sentenceSpans } from "@kyr/node-kit/prose.ts";
+import {
+  BULLETS,
+  hasNot,
+  isRunningText,
+  opensWithFigure,
+  sentenceSpans,
+} from "@kyr/node-kit/prose.ts";
 import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 
 /** What a block of text needs from those around it to be understood. */
@@ -23,7 +29,8 @@ interface AutomaticMarker {
 
 /**
  * Adds to each item of a list the sentence that it completes. Without it, the item seems to hold always, as does the
- * text right below "Miller wrote on 4 May:". A table's row says what it says.
+ * text right below "Miller wrote on 4 May:" or the title "Proposals that were not accepted". A table's row says what
+ * it says.
  * Below running text, numbered clauses stand alone: that is mostly "The parties agree as follows:".
  * Blocks without an automatic marker may have typed ones.
  */
@@ -44,10 +51,10 @@ export function withContext<Block extends { text: string; columns?: string }>(
     open = open.filter((one) => one.level < level && !(isClause && one.level < 0));
     const above = open.at(-1)?.opening ?? (level < 0 && columns === undefined ? leadIn : undefined);
     leadIn = undefined;
-    if (OPENS_LIST.test(text)) {
-      const opening = text.slice(sentenceSpans(text).at(-1)!.start).trim();
+    const opening = openingIn(text);
+    if (opening) {
       open.push({ level, opening });
-      if (LEADS_IN.test(opening)) leadIn = opening;
+      if (LEADS_IN.test(opening) || hasNot(opening)) leadIn = opening;
     }
     const next = blocks[index + 1]?.text ?? "";
     const continues = OPEN_END.test(text) && /^\p{Ll}/u.test(withoutMarker(next));
@@ -57,6 +64,12 @@ export function withContext<Block extends { text: string; columns?: string }>(
       ...(continues && { continues }),
     };
   });
+}
+
+/** The words at a text's end that what follows may complete. */
+function openingIn(text: string): string | undefined {
+  if (OPENS_LIST.test(text)) return text.slice(sentenceSpans(text).at(-1)!.start).trim();
+  return hasNot(text) && !isRunningText(text) ? `${text.trim()}:` : undefined;
 }
 
 const MAX_DEPTH = 10;

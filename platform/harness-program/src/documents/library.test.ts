@@ -346,12 +346,22 @@ test("a list's items and the text below a colon are indexed with what they compl
       { text: `${at + 5}.50`, x: 400, y: 600 - 18 * at },
     ]),
   ];
+  const rejected = [
+    ...["Proposals that were not accepted", "The roof is flat."],
+    ...["Accepted proposals", "The roof is tight."],
+  ];
   const none = undefined;
   const wordOpenings = [none, sold, sold, none, none, none, "If he is late:", none, burns, burns];
   for (const [name, bytes, openings, unfinished] of [
     ["lease.pdf", pdf, [none, late, texts[1], late, none], []],
     ["lease.docx", docx, wordOpenings, ["The tenant leaves"]],
     ["letters.docx", letters, [none, burns], []],
+    [
+      "rejected.docx",
+      word.docxOf(rejected.map((text) => word.paragraph(text))),
+      [none, `${rejected[0]}:`, none, none],
+      [],
+    ],
     ["prices.pdf", await samplePdf([priced]), [none, none, none, none], []],
     [
       "minutes.docx",

@@ -115,6 +115,16 @@ test.each([
   },
 );
 
+test("what stands below a title with a “not” doesn't answer what is asked without one", async () => {
+  const { use } = toolsOn({
+    "proposals.md":
+      "# Proposals\n\n## Not accepted\n\nThe roof is flat.\n\n## Accepted\n\nThe cellar is larger.",
+  });
+  expect(await answerTo("Which proposals are accepted?", use)).not.toContain("The roof is flat.");
+  expect(await answerTo("Which proposals are accepted?", use)).toContain("The cellar is larger.");
+  expect(await answerTo("Which proposals are not accepted?", use)).toContain("The roof is flat.");
+});
+
 /** Amounts that differ in their thousands only, and some that differ in all digits. */
 const PAYMENTS = Array.from({ length: 120 }, (_, index) => ({
   supplier: `Supplier ${String.fromCharCode(65 + (index % 12), 65 + Math.floor(index / 12))}`,

@@ -1,5 +1,5 @@
 import { dateOrderOf } from "@kyr/node-kit/dates.ts";
-import { languageOf } from "@kyr/node-kit/prose.ts";
+import { hasNot, languageOf } from "@kyr/node-kit/prose.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
@@ -10,6 +10,8 @@ export interface Topic {
   words: readonly TopicWord[];
   fact?: RegExp;
   spoken?: Spoken;
+  /** Whether it is asked what is not, as in "What isn't included?" */
+  hasNot?: boolean;
 }
 
 export interface TopicWord {
@@ -187,7 +189,8 @@ interface Matched extends Passage {
 }
 
 /** The passages' sentences, each with its match strength for every word. */
-function matchSentences(passages: readonly Passage[], { words, spoken }: Topic): Matched[] {
+function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
+  const { words, spoken } = topic;
   const documents = new Map<string, Set<string>>();
   const wholeText = passages.map(({ text }) => text).join("\n");
   const [language, dateOrder] = [languageOf(wholeText), dateOrderOf(wholeText)];
@@ -199,7 +202,10 @@ function matchSentences(passages: readonly Passage[], { words, spoken }: Topic):
       stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text, dateOrder)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
-    const above = subjectsOf(`${path} ${passage.heading ?? ""}`);
+    const titles = (passage.heading ?? "")
+      .split("\n")
+      .filter((one) => topic.hasNot || !hasNot(one));
+    const above = subjectsOf([path, ...titles].join(" "));
     const inDocument = documents.get(path) ?? new Set();
     documents.set(path, inDocument);
     for (const stem of nearby) inDocument.add(stem);

@@ -1,5 +1,6 @@
 import { amountOf } from "@kyr/node-kit/amounts.ts";
 import { withDates } from "@kyr/node-kit/dates.ts";
+import { hasNot } from "@kyr/node-kit/prose.ts";
 import { synonymsOf } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, isDate, keywordsOf, stemOf, subjectsOf } from "../text/words.ts";
 import { intentOf, isFollowUp, LONGEST_OPENING } from "./intent.ts";
@@ -108,6 +109,7 @@ export function subjectOf({ request, earlier }: Turn): Subject {
     })),
     isMore,
     spoken: spokenIn(asked?.text ?? ""),
+    hasNot: hasNot(asked?.text ?? ""),
     repeatWorth: isMore ? 0 : repeatWorth(request.text),
     ...(fact && { fact }),
   };
