@@ -115,6 +115,39 @@ test.each([
   },
 );
 
+test.each([
+  ["What does item 2.1 cost?", ["2.1 Window, oak. 14 pieces at €605.00."]],
+  ["What does position 2.3 cost?", ["2.3 Door, oak. One piece at €3,610.00."]],
+  [
+    "When must the shell be finished?",
+    [
+      "Revision 2 planned the end of the shell for 16 July.",
+      "Shell | Miller & Sons | 12 April | 30 July | earthworks",
+    ],
+  ],
+])(
+  "what only mentions the thing that is meant hides no price or date of it: %s",
+  async (question, expected) => {
+    const { use } = toolsOn({
+      "offer.md": [
+        "2.1 Window, oak. 14 pieces at €605.00.",
+        "2.3 Door, oak. One piece at €3,610.00.",
+        "If item 2.3 is ordered together with item 2.1, its price falls by 5 %.",
+      ].join("\n\n"),
+      "schedule.md": [
+        "| Trade | Company | Start | End | Depends on |",
+        "|---|---|---|---|---|",
+        "| Shell | Miller & Sons | 12 April | 30 July | earthworks |",
+        "| Roof | Dach & Co. | 2 August | 27 August | shell |",
+        "",
+        "Revision 2 planned the end of the shell for 16 July.",
+      ].join("\n"),
+    });
+    const answer = await answerTo(question, use);
+    expect(Array.from(answer.matchAll(/“(.*?)” \[/g), ([, quote]) => quote)).toEqual(expected);
+  },
+);
+
 test("what stands below a title with a “not” doesn't answer what is asked without one", async () => {
   const { use } = toolsOn({
     "proposals.md":

@@ -1,3 +1,4 @@
+import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, subjectsOf } from "../text/words.ts";
 import type { Passage } from "./passages.ts";
 
@@ -73,12 +74,13 @@ function areAdjacent(first: string, second: string, stems: readonly string[]): b
 
 /** What the question says beside the names of columns belongs there, or in the row's own name. */
 function inNamedColumns({ stems: said, numbered, counted }: Spoken, columns: readonly Column[]) {
+  const all = new Set(said);
   // "Test 1" isn't named by "a 1 in test 2", nor "Language (10)" by "10 for content".
   const named = columns.map(({ name }) =>
     name.filter((stem, at) =>
       isFigure(stem)
         ? numbered.some(([thing, number]) => thing === name[at - 1] && number === stem)
-        : said.includes(stem),
+        : all.has(stem) || haveSynonym(all, stem),
     ),
   );
   // The unit of a figure, as in "20 points for content", names a column only if nothing else does.

@@ -1,5 +1,6 @@
 import { dateOrderOf } from "@kyr/node-kit/dates.ts";
 import { hasNot, languageOf } from "@kyr/node-kit/prose.ts";
+import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
@@ -119,20 +120,28 @@ function withoutLesserAnswers<One extends Quote & { length: number }>(
 }
 
 /** Which of the question's words a quote has, and which of its figures no row has only among other words. */
-function meritsOf({ text, heading = "", found }: Quote, { words }: Topic): boolean[] {
+function meritsOf(quote: Quote, { words }: Topic): boolean[] {
+  const { text, heading = "", found } = quote;
   const cells = text.split(" | ").map((cell) => subjectsOf(cell));
   const above = subjectsOf(heading);
   // The figure of "test 1" names a column, whatever the row has.
   const isAlone = (stem: string) =>
     above.includes(stem) || cells.some((cell) => cell.length === 1 && cell[0] === stem);
-  return words.flatMap(({ stem, weight }, word) => {
+  const merits = words.flatMap(({ stem, weight }, word) => {
     if (weight < 1) return [];
     const isThere = (found[word] ?? 0) >= IS_THERE;
     return isFigure(stem) ? [isThere, cells.length === 1 || isAlone(stem)] : isThere;
   });
+  return [...merits, clauseNameIn(words, quote).length > 0];
 }
 
 function isBesideFact(text: string, { words, fact }: Topic): boolean {
+  // In a table's row, the first cell with words says what the others are about.
+  const label = text.split(" | ").find((cell) => /\p{L}{2}/u.test(cell)) ?? "";
+  if (label.length < text.length) {
+    const about = subjectsOf(label);
+    return words.some(({ stem }) => about.includes(stem));
+  }
   const facts = fact ? text.matchAll(new RegExp(fact, `${fact.flags}g`)) : [];
   return Array.from(facts).some(({ index, 0: { length } }) => {
     const beside = subjectsOf(text.slice(Math.max(0, index - BESIDE), index + length + BESIDE));
@@ -244,16 +253,16 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
   );
 }
 
-const CLAUSE_WORDS = subjectsOf("clause section article paragraph item");
+const CLAUSE_WORDS = subjectsOf("clause section article paragraph item position");
 
 /** The words by which a question names this very passage, as in "clause 4.2". */
-function clauseNameIn(words: readonly TopicWord[], { clauses = [] }: Passage): string[] {
+function clauseNameIn(words: readonly TopicWord[], { clauses = [], text }: Passage): string[] {
   const asked = words.map(({ stem }) => stem);
   const kind = asked.find((stem) => CLAUSE_WORDS.includes(stem));
-  const number = clauses
+  const number = [...clauses, typedNumberIn(text)?.written ?? ""]
     .map((name) => subjectsOf(name).filter((stem) => !CLAUSE_WORDS.includes(stem)))
-    .findLast((stems) => stems.every((stem) => asked.includes(stem)));
-  return kind && number?.length ? [kind, ...number] : [];
+    .findLast((stems) => stems.length > 0 && stems.every((stem) => asked.includes(stem)));
+  return kind && number ? [kind, ...number] : [];
 }
 
 /** Each run of a few sentences of one passage that is short enough to be quoted. */
@@ -296,9 +305,8 @@ function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Qu
 function plausibility({ text, isHeading }: Passage): number {
   if (isHeading) return 1.01;
   if (text.endsWith("?")) return 0.6;
-  // A row's last cell ends no sentence, whether it is "(2,890.00)" or "2,890.00".
-  if (text.includes(" | ")) return 0.85;
-  return /[.!;:)。！]["”’]?$/.test(text) ? 1 : 0.85;
+  // A table's row ends no sentence, but says as much.
+  return / \| |[.!;:)。！]["”’]?$/.test(text) ? 1 : 0.85;
 }
 
 function shorten(text: string): string {
