@@ -124,15 +124,18 @@ function meritsOf(quote: Quote, { words }: Topic): boolean[] {
   const { text, heading = "", found } = quote;
   const cells = text.split(" | ").map((cell) => subjectsOf(cell));
   const above = subjectsOf(heading);
+  const asked = new Set(words.map(({ stem }) => stem));
   // The figure of "test 1" names a column, whatever the row has.
   const isAlone = (stem: string) =>
-    above.includes(stem) || cells.some((cell) => cell.length === 1 && cell[0] === stem);
-  const merits = words.flatMap(({ stem, weight }, word) => {
+    above.includes(stem) ||
+    cells.some((cell) => cell.includes(stem) && cell.every((one) => asked.has(one)));
+  const name = clauseNameIn(words, quote);
+  return words.flatMap(({ stem, weight }, word) => {
     if (weight < 1) return [];
     const isThere = (found[word] ?? 0) >= IS_THERE;
-    return isFigure(stem) ? [isThere, cells.length === 1 || isAlone(stem)] : isThere;
+    if (!isFigure(stem)) return isThere;
+    return [isThere, cells.length === 1 || isAlone(stem), name.includes(stem)];
   });
-  return [...merits, clauseNameIn(words, quote).length > 0];
 }
 
 function isBesideFact(text: string, { words, fact }: Topic): boolean {
