@@ -31,14 +31,15 @@ interface AutomaticMarker {
  * Adds to each item of a list the sentence that it completes. Without it, the item seems to hold always, as does the
  * text right below "Miller wrote on 4 May:" or the title "Proposals that were not accepted". A table's row says what
  * it says.
- * Below running text, numbered clauses stand alone: that is mostly "The parties agree as follows:".
+ * Below running text, numbered clauses stand alone, unless it is "The price does not include:". It is mostly "The
+ * parties agree as follows:".
  * Blocks without an automatic marker may have typed ones.
  */
 export function withContext<Block extends { text: string; columns?: string }>(
   blocks: readonly Block[],
   automaticMarkerOf: (block: Block) => AutomaticMarker | undefined = () => undefined,
 ): (Block & BlockContext)[] {
-  let open: { level: number; opening: string }[] = [];
+  let open: { level: number; opening: string; hasClauses: boolean }[] = [];
   let leadIn: string | undefined;
   return blocks.map((block, index) => {
     const { text, columns } = block;
@@ -48,12 +49,14 @@ export function withContext<Block extends { text: string; columns?: string }>(
       ? MAX_DEPTH * Math.max(0, kindOf(`${automatic.marker} `)) + automatic.depth
       : MAX_DEPTH * kindOf(text);
     const isClause = level >= 0 && level < FIRST_ITEM;
-    open = open.filter((one) => one.level < level && !(isClause && one.level < 0));
+    open = open.filter(
+      (one) => one.level < level && (one.hasClauses || !isClause || one.level >= 0),
+    );
     const above = open.at(-1)?.opening ?? (level < 0 && columns === undefined ? leadIn : undefined);
     leadIn = undefined;
     const opening = openingIn(text);
     if (opening) {
-      open.push({ level, opening });
+      open.push({ level, opening, hasClauses: OPENS_LIST.test(text) && hasNot(opening) });
       if (LEADS_IN.test(opening) || hasNot(opening)) leadIn = opening;
     }
     const next = blocks[index + 1]?.text ?? "";
@@ -69,7 +72,7 @@ export function withContext<Block extends { text: string; columns?: string }>(
 /** The words at a text's end that what follows may complete. */
 function openingIn(text: string): string | undefined {
   if (OPENS_LIST.test(text)) return text.slice(sentenceSpans(text).at(-1)!.start).trim();
-  return hasNot(text) && !isRunningText(text) ? `${text.trim()}:` : undefined;
+  return !isRunningText(text) && hasNot(text) ? `${text.trim()}:` : undefined;
 }
 
 const MAX_DEPTH = 10;

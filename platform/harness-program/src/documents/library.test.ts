@@ -347,9 +347,10 @@ test("a list's items and the text below a colon are indexed with what they compl
     ]),
   ];
   const rejected = [
-    ...["Proposals that were not accepted", "The roof is flat."],
+    ...["Proposals that were not accepted", "The roof is flat.", "1. It is green."],
     ...["Accepted proposals", "The roof is tight."],
   ];
+  const excluded = ["The price does not include:", "1. A crane is hired.", "2. It is cleaned."];
   const none = undefined;
   const wordOpenings = [none, sold, sold, none, none, none, "If he is late:", none, burns, burns];
   for (const [name, bytes, openings, unfinished] of [
@@ -357,9 +358,15 @@ test("a list's items and the text below a colon are indexed with what they compl
     ["lease.docx", docx, wordOpenings, ["The tenant leaves"]],
     ["letters.docx", letters, [none, burns], []],
     [
+      "excluded.docx",
+      word.docxOf(excluded.map((text) => word.paragraph(text))),
+      [none, excluded[0], excluded[0]],
+      [],
+    ],
+    [
       "rejected.docx",
       word.docxOf(rejected.map((text) => word.paragraph(text))),
-      [none, `${rejected[0]}:`, none, none],
+      [none, `${rejected[0]}:`, none, none, none],
       [],
     ],
     ["prices.pdf", await samplePdf([priced]), [none, none, none, none], []],
