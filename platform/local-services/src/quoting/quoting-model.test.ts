@@ -358,6 +358,19 @@ describe("a list of marks", () => {
   });
 });
 
+test("what somebody else does is part of the question, as in “When should Jack see me?”", () => {
+  const found = [
+    "received.docx#page=1&block=b1\tJack Miller | 11 November | late",
+    "Jack%20Miller.docx#page=1&block=b2\tPlease see me on Tuesday at 14:15.",
+  ];
+  const quotesFor = (question: string) =>
+    converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n")).quotes;
+  expect(quotesFor("When should Jack see me?").map(([, text]) => text)).toEqual([
+    "Please see me on Tuesday at 14:15.",
+  ]);
+  expect(quotesFor("I need to see when Jack was late")[0]?.[1]).toContain("11 November");
+});
+
 test("a figure in a column that the question doesn't name answers when no other row has it", () => {
   const found = [
     "(columns: Supplier | Net | Paid on)",

@@ -31,14 +31,18 @@ const MOST_WORDS = 12;
 
 /** Words that phrase a question rather than name its subject. */
 const ASKING = new Set(
-  `say says said tell tells show find look search give explain describe mention mentions mentioned
-  know need want see read check list quote quotes passage passages document documents file files
-  pdf docx txt page pages text anything something information details question answer happen happens
+  `say says said tell tells show search give explain describe mention mentions mentioned list quote
+  quotes passage passages document documents file files pdf docx txt page pages text anything
+  something information details question answer happen happens
   long often quickly fast soon big high expensive many number period kind exactly thing things
   lange oft schnell bald groß hoch teuer viel viele welche welcher welches darf gibt steht`.split(
     /\s+/,
   ),
 );
+
+/** What one wants oneself, as in "I need to know". In "When should Anna see me?", it is what is asked about. */
+const WISH =
+  /(?:^|\b(?:i|we|you|to|can|please|and)\s+)(?:find|look|know|need|want|see|read|check)\b/gi;
 
 const SAYING = "(?:says?|said|writes?|wrote|mentions?|mentioned|tells?|explains?|describes?)\\b";
 
@@ -175,7 +179,7 @@ function repeatWorth(text: string): number {
 }
 
 function topicWords(text: string): string[] {
-  const words = keywordsOf(text).filter((word) => !ASKING.has(word));
+  const words = keywordsOf(text.replace(WISH, " ")).filter((word) => !ASKING.has(word));
   const byStem = new Map(words.toReversed().map((word) => [stemOf(word), word]));
   return [...byStem.values()].toReversed().slice(0, MOST_WORDS);
 }
