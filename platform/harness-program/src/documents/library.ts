@@ -212,12 +212,15 @@ export class DocumentLibrary {
       Buffer.from(rendition.bytes).toString("utf8"),
     );
     const ids = shortIds(elements.map((element) => element.id));
-    const passages = elements.map(({ text, shown, columns, page: { pageIndex } }, index) => ({
-      text: shown ?? text,
-      columns,
-      pageIndex,
-      target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
-    }));
+    const passages = elements.map(
+      ({ text, shown, columns, opening, page: { pageIndex } }, index) => ({
+        text: shown ?? text,
+        columns,
+        opening,
+        pageIndex,
+        target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
+      }),
+    );
     return readDocument({ pageCount, pagesWithoutText, outline }, passages);
   }
 }

@@ -7,6 +7,8 @@ export interface Passage {
   text: string;
   /** What stands above the columns, if it is the row of a table; empty if nothing does. */
   columns?: string | undefined;
+  /** What the text completes, such as "If the rent is late:". */
+  opening?: string | undefined;
   /** From 0; text documents have one page. */
   pageIndex: number;
   /** The destination of a link to it, given what the document is called. */

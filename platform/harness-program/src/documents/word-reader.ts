@@ -147,13 +147,14 @@ function passagesOf(elements: WordIndex["elements"]): Passage[] {
 }
 
 function blockOf(
-  { id, citedFrom = 0, text, shown, numberedText, comments, markdown, within }: WordText,
+  { id, citedFrom = 0, text, shown, numberedText, comments, markdown, within, opening }: WordText,
   shortId: string,
 ): WordBlock {
   return {
     id,
     citedFrom,
     text: [numberedText ?? shown ?? text, ...comments].join(" ").replace(/\s+/g, " "),
+    opening,
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, shortId),
     markdown: onOneLine(markdown),

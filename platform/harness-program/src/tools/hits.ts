@@ -14,6 +14,8 @@ export interface Hit {
   name: string;
   /** What stands above the columns, if it is the row of a table; empty if nothing does. */
   columns?: string | undefined;
+  /** What it completes, such as "If the rent is late:". */
+  opening?: string | undefined;
   /** The whole row, if the hit is one of its cells. */
   row?: string | undefined;
   /** Makes its line of the result: how to cite it, a tab, and what it says. */
@@ -102,12 +104,17 @@ export function showHits(
   return [heading.filter(Boolean).join(" "), ...lines, ...counts].join("\n");
 }
 
-/** The headings of a table, in a line above the first of its rows that follow each other, and a cell's row. */
+/**
+ * What the hit needs to be understood, in a line above the first of those that follow each other: the headings of a
+ * table, or the words that it completes. Then comes a cell's row.
+ */
 function placeOf(hit: Hit, above: Hit | undefined): string {
-  const isSame = hit.name === above?.name && hit.columns === above.columns;
+  const isSame =
+    hit.name === above?.name && hit.columns === above.columns && hit.opening === above.opening;
   const row = hit.row && !(isSame && hit.row === above.row) ? `(row: ${hit.row})\n` : "";
-  if (isSame || (hit.columns === undefined && above?.columns === undefined)) return row;
-  if (hit.columns === undefined) return "(text)\n";
+  const isPlain = (one?: Hit) => one?.columns === undefined && one?.opening === undefined;
+  if (isSame || (isPlain(hit) && isPlain(above))) return row;
+  if (hit.columns === undefined) return hit.opening ? `(below: ${hit.opening})\n` : "(text)\n";
   return (hit.columns ? `(columns: ${hit.columns})\n` : "(columns without headings)\n") + row;
 }
 

@@ -150,6 +150,17 @@ test.each([
   },
 );
 
+test("a search shows what a list's item completes, and the local model heeds a “not” there", async () => {
+  const lines = ["Proposals that were not accepted", "• The roof is flat.", "The cellar is dry."];
+  const pdf = await samplePdf([lines.flatMap((text, at) => paragraph(100 + 40 * at, text))]);
+  const { use } = toolsOn({ "a.pdf": pdf });
+  expect(await use("search_documents", { query: "flat roof" })).toMatch(
+    /\n\(below: Proposals that were not accepted:\)\n\S+\t• The roof is flat\.$/,
+  );
+  expect(await answerTo("Is the roof flat?", use)).toMatch(/^I found no passage/);
+  expect(await answerTo("Is the cellar dry?", use)).toMatch(/^This is what I found/);
+});
+
 test("what stands below a title with a “not” doesn't answer what is asked without one", async () => {
   const { use } = toolsOn({
     "proposals.md":
@@ -157,6 +168,7 @@ test("what stands below a title with a “not” doesn't answer what is asked wi
   });
   expect(await answerTo("Which proposals are accepted?", use)).not.toContain("The roof is flat.");
   expect(await answerTo("Which proposals are accepted?", use)).toContain("The cellar is larger.");
+  expect(await answerTo("Is the cellar larger?", use)).toMatch(/^This is what I found/);
   expect(await answerTo("Which proposals are not accepted?", use)).toContain("The roof is flat.");
 });
 

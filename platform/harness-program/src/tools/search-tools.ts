@@ -132,8 +132,11 @@ async function* oneByOne({ documents }: Shelf, signal: AbortSignal) {
   }
 }
 
-function placeIn({ name }: WalkedFile, { columns, cells, text }: Passage): Omit<Hit, "line"> {
-  return { name, columns, ...(cells && { row: text }) };
+function placeIn(
+  { name }: WalkedFile,
+  { columns, opening, cells, text }: Passage,
+): Omit<Hit, "line"> {
+  return { name, columns, opening, ...(cells && { row: text }) };
 }
 
 function matches(text: string, find: Finder): boolean {

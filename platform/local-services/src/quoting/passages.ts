@@ -15,8 +15,8 @@ export interface Passage {
   text: string;
   isHeading: boolean;
   /**
-   * The document's title and the heading above it, where the document was read in order. A row that a search
-   * found has the headings of its columns.
+   * The document's title and the heading above it, where the document was read in order. What a search found has
+   * the headings of its columns, if it is a row, or else the words that it completes.
    */
   heading?: string;
   /** The next passage, where it goes on with this one's last sentence, as on the next page of a PDF. */
@@ -59,15 +59,15 @@ export function passagesIn(result: string): Passage[] {
 /** A line above the cells of a Word table that a search found, or that were read. */
 const ROW_OF_CELLS = /^\((?:row: (.*)|(?:.*, )?table \w+, row \d.*)\)$/;
 
-/** A line above the rows of a table that a search found: the headings of its columns. */
-const HEADINGS_OF_COLUMNS = /^\(columns: (.*)\)$/;
+/** A line above what a search found: the headings of a table's columns, or words such as "If the rent is late:". */
+const ABOVE = /^\((?:columns|below): (.*)\)$/;
 
 /** In characters. The cells of longer rows hold texts that say enough by themselves. */
 const LONGEST_ROW = 300;
 
 /**
- * The target and text of each line. Cells of a Word table are one passage, which has the text of their row, and
- * the headings of its columns.
+ * The target and text of each line, and what stands above it. Cells of a Word table are one passage, which has the
+ * text of their row.
  */
 function withWholeRows(lines: readonly string[]): [string, string, string?][] {
   const parts: { place: string; found: [string, string][] }[] = [{ place: "", found: [] }];
@@ -76,16 +76,16 @@ function withWholeRows(lines: readonly string[]): [string, string, string?][] {
     if (pair[0]) parts.at(-1)!.found.push(pair);
     else parts.push({ place: line, found: [] });
   }
-  let columns: string | undefined;
+  let above: string | undefined;
   return parts.flatMap(({ place, found }): [string, string, string?][] => {
     const [isRow, whole] = ROW_OF_CELLS.exec(place) ?? [];
     const cells = found.map(([, text]) => text);
     const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
-    if (!isRow) columns = HEADINGS_OF_COLUMNS.exec(place)?.[1];
+    if (!isRow) above = ABOVE.exec(place)?.[1];
     if (!row || row.length > LONGEST_ROW) {
-      return found.map(([target, text]) => [target, text, columns]);
+      return found.map(([target, text]) => [target, text, above]);
     }
-    return [[found.find(([, text]) => text)?.[0] ?? "", row, columns]];
+    return [[found.find(([, text]) => text)?.[0] ?? "", row, above]];
   });
 }
 

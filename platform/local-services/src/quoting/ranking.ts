@@ -93,7 +93,8 @@ export function bestQuotes(
       ...excerpt,
       text: shorten(excerpt.text),
       hasFact,
-      isAnswer: (hasFact || !topic.fact) && hasEveryWord(excerpt, topic),
+      isAnswer:
+        (hasFact || !topic.fact) && hasEveryWord(excerpt, topic) && !isDenied(excerpt, topic),
       certainty: certaintyOf(excerpt.found, topic, weights),
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
@@ -165,6 +166,11 @@ function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
     ({ weight, isInherited }, word) =>
       (isInherited ? !isRow : weight < most) || (found[word] ?? 0) >= IS_THERE,
   );
+}
+
+/** Whether a text stands below a "not" that isn't asked for, as below "Proposals that were not accepted". */
+function isDenied({ heading = "" }: Passage, topic: Topic): boolean {
+  return !topic.hasNot && !heading.includes("|") && hasNot(heading);
 }
 
 /** Whether a quote answers like another one or, where that doesn't, has all of the question's words that it has. */
