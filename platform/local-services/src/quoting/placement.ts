@@ -8,6 +8,7 @@ interface Column {
   name: readonly string[];
   /** What the row has there. */
   cell: readonly string[];
+  isEmpty: boolean;
 }
 
 /** A question's words, as far as they tell where others of them have to stand. */
@@ -18,8 +19,8 @@ export interface Spoken {
   numbered: readonly (readonly string[])[];
   /** Its numbers of something, such as "20 points", likewise. */
   counted: readonly (readonly string[])[];
-  /** Whether it asks for a row by what stands in it, as in "Who has 15 in total?" */
-  isWho: boolean;
+  /** Whether it says what stands in a column, as "Who has 15 in total?" and "Did Emma get a B?" do. */
+  givesCells: boolean;
 }
 
 /** Where a row or text has one of the question's stems, or lacks it. */
@@ -37,6 +38,7 @@ export function columnsOf({ text, heading = "" }: Passage): Column[] {
   return cells.map((cell, at) => ({
     name: names.flatMap((row) => stemsOf(row[at] ?? "")),
     cell: stemsOf(cell),
+    isEmpty: !/[\p{L}\d]/u.test(cell),
   }));
 }
 
@@ -64,7 +66,7 @@ export function placement(
       number,
       isBelow(unit, number) ? "right" : "other column",
     ]);
-  const given = spoken.isWho ? inNamedColumns(spoken, columns) : [];
+  const given = spoken.givesCells ? inNamedColumns(spoken, columns) : [];
   return new Map([...numbered, ...counted, ...given]);
 }
 
@@ -72,30 +74,42 @@ function areAdjacent(first: string, second: string, stems: readonly string[]): b
   return stems.some((stem, at) => stem === first && stems[at + 1] === second);
 }
 
+/** Whether a row has nothing in the column that is asked for, as where it is asked what somebody has paid. */
+export function lacksAnswer(spoken: Spoken, columns: readonly Column[]): boolean {
+  const { meant } = namedColumns(spoken, columns);
+  const asked = meant.filter(({ cell }) => !cell.some((stem) => spoken.stems.includes(stem)));
+  return asked.length > 0 && asked.every(({ isEmpty }) => isEmpty);
+}
+
 /** What the question says beside the names of columns belongs there, or in the row's own name. */
-function inNamedColumns({ stems: said, numbered, counted }: Spoken, columns: readonly Column[]) {
-  const all = new Set(said);
+function inNamedColumns(spoken: Spoken, columns: readonly Column[]) {
+  const { meant, names } = namedColumns(spoken, columns);
+  if (meant.length === 0) return [];
+  // Behind its running number, if the row has one.
+  const label = columns.find(({ cell }) => cell.length > 1 || (cell[0] && !isFigure(cell[0])));
+  const cells = [label, ...meant].flatMap((column) => column?.cell ?? []);
+  return spoken.stems
+    .filter((stem, at, said) => !names.has(stem) || said.lastIndexOf(stem) !== at)
+    .map((stem): [string, Place] => [stem, cells.includes(stem) ? "right" : "other column"]);
+}
+
+/** The columns that have most words of the question in their names, and all such words. */
+function namedColumns({ stems, numbered, counted }: Spoken, columns: readonly Column[]) {
+  const said = new Set(stems);
   // "Test 1" isn't named by "a 1 in test 2", nor "Language (10)" by "10 for content".
   const named = columns.map(({ name }) =>
     name.filter((stem, at) =>
       isFigure(stem)
         ? numbered.some(([thing, number]) => thing === name[at - 1] && number === stem)
-        : all.has(stem) || haveSynonym(all, stem),
+        : said.has(stem) || haveSynonym(said, stem),
     ),
   );
   // The unit of a figure, as in "20 points for content", names a column only if nothing else does.
   const isUnit = (stem: string) => counted.some(([, unit]) => unit === stem);
-  const weights = named.map((stems) =>
-    stems.reduce((sum, stem) => sum + (isUnit(stem) ? 0.1 : 1), 0),
+  const weights = named.map((words) =>
+    words.reduce((sum, stem) => sum + (isUnit(stem) ? 0.1 : 1), 0),
   );
   const most = Math.max(0, ...weights);
-  if (most === 0) return [];
-  const meant = columns.filter((_, at) => weights[at] === most);
-  const names = new Set(named.flat());
-  // Behind its running number, if the row has one.
-  const label = columns.find(({ cell }) => cell.length > 1 || (cell[0] && !isFigure(cell[0])));
-  const cells = [label, ...meant].flatMap((column) => column?.cell ?? []);
-  return said
-    .filter((stem, at) => !names.has(stem) || said.lastIndexOf(stem) !== at)
-    .map((stem): [string, Place] => [stem, cells.includes(stem) ? "right" : "other column"]);
+  const meant = columns.filter((_, at) => most > 0 && weights[at] === most);
+  return { meant, names: new Set(named.flat()) };
 }

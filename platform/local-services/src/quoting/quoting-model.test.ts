@@ -312,6 +312,7 @@ describe("a list of marks", () => {
     "marks.docx#page=1&block=a2\tBela Orban | absent | 2 | 10 | 9",
     "marks.docx#page=1&block=a3\tCarl Busch | 1 | absent | 12 | 10",
     "marks.docx#page=1&block=a4\tDina Saleh | 2 | 1- | 5 | A",
+    "marks.docx#page=1&block=a5\tEmil Roth | 3 | | 12 | 9",
     "(columns: No. | Group | Points)",
     "groups.md#page=1&lines=3-3\t1 | Anna, Bela | 34",
     "groups.md#page=1&lines=4-4\t34 | Carl | 21",
@@ -320,7 +321,7 @@ describe("a list of marks", () => {
     "worksheet.pdf#page=1&block=b1\tQuestion 2 (5 marks)",
   ];
   const answerTo = (...questions: string[]) =>
-    converse(questions, ALL_TOOLS, () => ["9 passages found.", ...found].join("\n"));
+    converse(questions, ALL_TOOLS, () => ["10 passages found.", ...found].join("\n"));
   test.each([
     ["Who got a 1 in test 1?", ["Carl"]],
     ["Who got a 1 in test 2?", ["Anna"]],
@@ -340,15 +341,18 @@ describe("a list of marks", () => {
       beginnings.map((beginning) => expect.stringMatching(`^${beginning}`)),
     );
   });
-  test.each(["Who was absent in the essay?", "Who has no essay?", "Who got a B+ in test 1?"])(
-    "no row answers: %s",
-    (question) => {
-      expect(answerTo(question).answer).toMatch(/^I found no passage/);
-    },
-  );
+  test.each([
+    "Who was absent in the essay?",
+    "Who has no essay?",
+    "Who got a B+ in test 1?",
+    "Did Carl get a 1 in test 2?",
+    "What did Emil get in test 2?",
+  ])("no row answers: %s", (question) => {
+    expect(answerTo(question).answer).toMatch(/^I found no passage/);
+  });
   test("all who have the name are quoted, whatever their marks", () => {
     const namesake = "8b.docx#page=1&block=c1\tAnna Lenz | 4 | 3 | 12 | 6";
-    const results = ["10 passages found.", ...found.slice(0, 2), found[0]!, namesake].join("\n");
+    const results = ["2 passages found.", ...found.slice(0, 2), found[0]!, namesake].join("\n");
     const { quotes } = converse(["What did Anna Lenz get in test 1?"], ALL_TOOLS, () => results);
     expect(quotes).toHaveLength(2);
   });

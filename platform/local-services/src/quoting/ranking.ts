@@ -4,7 +4,7 @@ import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
-import { columnsOf, isFigure, placement, type Spoken } from "./placement.ts";
+import { columnsOf, isFigure, lacksAnswer, placement, type Spoken } from "./placement.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
 export interface Topic {
@@ -94,7 +94,10 @@ export function bestQuotes(
       text: shorten(excerpt.text),
       hasFact,
       isAnswer:
-        (hasFact || !topic.fact) && hasEveryWord(excerpt, topic) && !isDenied(excerpt, topic),
+        (hasFact || !topic.fact) &&
+        !excerpt.lacksAnswer &&
+        hasEveryWord(excerpt, topic) &&
+        !isDenied(excerpt, topic),
       certainty: certaintyOf(excerpt.found, topic, weights),
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
@@ -204,6 +207,8 @@ interface Matched extends Passage {
   /** The stems of its significant words, in order. */
   stems: readonly string[];
   found: number[];
+  /** Whether it is a row without anything in the column that is asked for. */
+  lacksAnswer: boolean;
 }
 
 /** The passages' sentences, each with its match strength for every word. */
@@ -234,14 +239,15 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
     const isMeant =
       columns.length === 0 ||
       words.some(({ stem }) => nearby.has(stem) || haveSynonym(nearby, stem));
-    return { passage, sentences, heading: new Set(above), nearby, inDocument, places, isMeant };
+    const row = { ...passage, lacksAnswer: spoken ? lacksAnswer(spoken, columns) : false };
+    return { row, sentences, heading: new Set(above), nearby, inDocument, places, isMeant };
   });
   const placed = new Set(
     read.flatMap(({ places = [] }) =>
       Array.from(places, ([stem, place]) => place === "right" && stem),
     ),
   );
-  return read.flatMap(({ passage, sentences, heading, nearby, inDocument, places, isMeant }) =>
+  return read.flatMap(({ row, sentences, heading, nearby, inDocument, places, isMeant }) =>
     sentences.map(({ text, stems }) => {
       const own = new Set(stems);
       const found = words.map(({ stem }) => {
@@ -257,7 +263,7 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
         if (nearby.has(stem)) return NEARBY;
         return inDocument.has(stem) ? IN_DOCUMENT : 0;
       });
-      return { ...passage, text, stems, found };
+      return { ...row, text, stems, found };
     }),
   );
 }

@@ -135,7 +135,8 @@ function spokenIn(message: string): Spoken {
     stems: [...subjectsOf(given), ...dateStemsOf(text)],
     numbered: pairs(NUMBERED),
     counted: pairs(COUNTED),
-    isWho: /\b(?:who(?:m|se)?|which|when)\b/i.test(text),
+    givesCells:
+      /\b(?:who(?:m|se)?|which|when)\b|^(?:is|are|was|were|do|does|did|has|have|had)\b/i.test(text),
   };
 }
 
