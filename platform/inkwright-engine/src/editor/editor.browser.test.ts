@@ -148,6 +148,7 @@ test("a link is inserted and removed, and a pasted picture is stored", async () 
   await expect
     .poll(() => markupOf(document))
     .toMatch(/<hyperlink [^>]*><r><rPr><rStyle val="Hyperlink"\/><\/rPr><t>one</);
+  await expect.element(page.getByRole("link", { name: "one" })).toBeVisible();
   expect(
     partsOf(await document.export({ format: "docx" }))["word/_rels/document.xml.rels"],
   ).toContain('"https://example.org/a%20b" TargetMode="External"');

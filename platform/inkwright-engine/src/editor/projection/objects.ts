@@ -79,7 +79,7 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
     return {
       dom: {
         src,
-        alt: description ?? "",
+        alt: description || "Picture",
         draggable: "false",
         style: css({ ...size, ...croppingOf(object), ...turnOf(object), ...floatOf(object) }),
       },

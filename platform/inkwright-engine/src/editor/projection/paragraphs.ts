@@ -179,6 +179,7 @@ function lookMark(
           // Screen readers choose their voice by it.
           lang: attributeIn(layers, "w:lang", script),
           title,
+          role: title && "link",
           class: classes.filter(Boolean).join(" ") || undefined,
         },
       }),

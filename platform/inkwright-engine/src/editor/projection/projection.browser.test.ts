@@ -317,6 +317,13 @@ test("pictures and text boxes are drawn; a linked picture is a labelled box and 
   expect(root.innerHTML).not.toContain("example.org");
 });
 
+test("screen readers tell of each picture, also when the document doesn't describe it", async () => {
+  const described = picture().replace("<wp:docPr", '$& descr="Plan"');
+  const { root } = await mountEditor(docxOf(paragraph([picture(), described])));
+  const pictures = [...root.querySelectorAll<HTMLImageElement>("img[src]")];
+  expect(pictures.map(({ alt }) => alt)).toEqual(["Picture", "Plan"]);
+});
+
 test("the name of what can't be drawn is easily read, also in a header, whose text is pale", async () => {
   const section = '<w:sectPr><w:headerReference w:type="default" r:id="header"/></w:sectPr>';
   // The header has no picture of this id.
