@@ -108,6 +108,18 @@ test("a viewer that is loaded without a size shows the place once it gets one", 
   expect(await toolbar.evaluate((each) => each.scrollWidth - each.clientWidth)).toBe(0);
 });
 
+test("screen readers tell which page has no text", async () => {
+  const scan = await PDFDocument.load(await leasePdf());
+  scan.addPage();
+  const { pdfPage } = await view(await scan.save());
+  const notice = (page: number) =>
+    pdfPage(page).getByRole("img", { name: "This page has no text." });
+  const added = scan.getPageCount();
+  await pdfPage(added).scrollIntoViewIfNeeded();
+  await notice(added).waitFor();
+  expect(await notice(1).count()).toBe(0);
+});
+
 test("the person gets around by wheel, keys, page field, thumbnails and search", async () => {
   const viewer = await view(await leasePdf(30));
   const { page, frame } = viewer;

@@ -87,7 +87,10 @@ export class Pages {
     this.links.setViewer(this.viewer);
     // Left to itself, the viewer labels every page for screen readers before it draws the first.
     this.events.on("pagesloaded", () => this.#l10n.translate(this.scroller), { once: true });
-    this.events.on("textlayerrendered", () => this.#freeEvictedText());
+    this.events.on("textlayerrendered", (drawn: { source: PDFPageView; error: Error | null }) => {
+      if (!drawn.error) tellOfMissingText(drawn.source);
+      this.#freeEvictedText();
+    });
     this.events.on(
       "annotationlayerrendered",
       (drawn: { source: PDFPageView; pageNumber: number }) => {
@@ -304,4 +307,11 @@ export class Pages {
     }
     this.#cached = cached;
   }
+}
+
+/** Names a page without text, such as a scan. To a screen reader it would be like one that isn't drawn yet. */
+function tellOfMissingText({ textLayer }: PDFPageView): void {
+  if (!textLayer || textLayer.div.textContent) return;
+  textLayer.div.role = "img";
+  textLayer.div.ariaLabel = "This page has no text.";
 }
