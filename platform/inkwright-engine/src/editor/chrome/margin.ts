@@ -100,7 +100,10 @@ export class Margin {
       fixed,
       screen.bottom - origin - (hanging?.offsetHeight ?? 0),
     );
-    for (const [index, dom] of cards.entries()) dom.style.top = `${Math.round(tops[index]!)}px`;
+    for (const [index, dom] of cards.entries()) {
+      dom.style.top = `${Math.round(tops[index]!)}px`;
+      describe(dom, this.#surface.paragraphElement(near[index]!.annotation.point.key));
+    }
   }
 
   /** The replies that somebody is still writing. */
@@ -236,6 +239,13 @@ export class Margin {
         }));
       });
   }
+}
+
+/** Has screen readers read the paragraph that a card is about after the card's name. */
+function describe(card: HTMLElement, paragraph: HTMLElement | undefined): void {
+  const pin = card.querySelector(".pin")!;
+  if (paragraph && pin.ariaDescribedByElements?.[0] !== paragraph)
+    pin.ariaDescribedByElements = [paragraph];
 }
 
 /** Whether a reply has been typed in a card, and not sent yet. */
