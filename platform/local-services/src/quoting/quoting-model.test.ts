@@ -408,6 +408,20 @@ test.each(["What did the eggs cost?", "How much was paid for eggs?"])(
   },
 );
 
+test("the row of a table is quoted whole, also where a cell ends like a sentence", () => {
+  const rows = [
+    "4 | 03.12.2026 | Tageseinnahme | 998,10 | | 2.055,05",
+    "6 | 04.12.2026 | Storno Tageseinnahme 03.12. | -48,00 | | 507,05",
+  ];
+  const found = rows.map((row, at) => `Kassenbuch.pdf#page=1&block=b${at}\t${row}`);
+  const { quotes } = converse(["Wie hoch war der Saldo am 3. Dezember?"], ALL_TOOLS, () =>
+    ["2 passages found.", "(columns: Nr. | Datum | Beleg | Soll | Haben | Saldo)", ...found].join(
+      "\n",
+    ),
+  );
+  expect(quotes.map(([, text]) => text)).toEqual(rows);
+});
+
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
   const columns = "(columns: Item | Description | Quantity | Rate £)";
   const found = [

@@ -211,6 +211,12 @@ interface Matched extends Passage {
   lacksAnswer: boolean;
 }
 
+/** A passage's sentences. The row of a table is one, or its figures would be cut off behind "cancelled 3 Dec.". */
+function quotableIn({ text }: Passage): string[] {
+  const isRow = text.includes(" | ") && text.length <= LONGEST_QUOTE;
+  return isRow ? [text] : sentencesOf(text);
+}
+
 /** The passages' sentences, each with its match strength for every word. */
 function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
   const { words, spoken } = topic;
@@ -220,7 +226,7 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
   const read = passages.map((passage) => {
     const { path } = placeOf(passage.target);
     const name = clauseNameIn(words, passage);
-    const sentences = sentencesOf(passage.text).map((text) => ({
+    const sentences = quotableIn(passage).map((text) => ({
       text,
       stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text, dateOrder)],
     }));
@@ -338,7 +344,7 @@ export function keySentences(passages: readonly Passage[], limit: number): Passa
     for (const stem of new Set(subjectsOf(text))) counts.set(stem, (counts.get(stem) ?? 0) + 1);
   }
   const sentences = passages.flatMap((passage, order) => {
-    const [text = ""] = sentencesOf(passage.text);
+    const [text = ""] = quotableIn(passage);
     const stems = [...new Set(subjectsOf(text))];
     if (stems.length < 4 || passage.isHeading || plausibility({ ...passage, text }) < 1) return [];
     const weight = sum(stems.map((stem) => Math.log(counts.get(stem) ?? 1)));
