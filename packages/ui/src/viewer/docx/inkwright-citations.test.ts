@@ -52,18 +52,6 @@ test("the active passage is moved to, the others are faint, and each request rep
   expect([navigateTo.mock.lastCall, shown()]).toEqual([[{ pointer: pointerOf(3) }], []]);
 });
 
-test("a newer version of the document gets the same highlights, and the view stays", async () => {
-  const { show, shown, renew, navigateTo, refuse } = display();
-  await renew();
-  await show(among([0, 1], 1));
-  const before = shown();
-  await renew();
-  expect([shown(), navigateTo.mock.calls.length]).toEqual([before, 1]);
-  refuse.mockReturnValueOnce("location-not-found");
-  await renew();
-  expect(shown()).toEqual([]);
-});
-
 test("a request that names no block, or fails before it highlights, leaves the highlights", async () => {
   const { show, shown, navigateTo, whenLoaded } = display();
   await show(cite(0));

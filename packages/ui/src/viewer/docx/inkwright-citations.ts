@@ -33,7 +33,6 @@ export function inkwrightCitations(
 ) {
   const queue = new KeyedQueue();
   const shown: VisualHighlight[] = [];
-  let marked: CitationTarget | undefined;
   let isDestroyed = false;
 
   function assertAlive(): void {
@@ -41,7 +40,6 @@ export function inkwrightCitations(
   }
 
   function clear(): void {
-    marked = undefined;
     for (const highlight of shown.splice(0)) highlight.remove();
   }
 
@@ -80,7 +78,7 @@ export function inkwrightCitations(
     }
   }
 
-  async function show(target: CitationTarget, moves = !target.keepsPlace): Promise<void> {
+  async function show(target: CitationTarget): Promise<void> {
     assertAlive();
     const { citations, activeIndex } = target.marks ?? { citations: [target], activeIndex: 0 };
     const located = citations.filter((each) => (each.pointer ?? each.blockText) !== undefined);
@@ -90,7 +88,7 @@ export function inkwrightCitations(
     const passages = await place(located, citations[activeIndex]);
     assertAlive();
     const active = passages.find(({ isActive }) => isActive);
-    if (active && moves) {
+    if (active && !target.keepsPlace) {
       const outcome = await editor.navigateTo(active.location);
       if (!outcome.ok) throw refusal("navigate to", outcome.reason, active);
     }
@@ -98,7 +96,6 @@ export function inkwrightCitations(
     clear();
     try {
       for (const passage of passages) if (passage.hasRange) await highlight(passage);
-      marked = target;
     } catch (error) {
       clear();
       throw error;
@@ -108,11 +105,6 @@ export function inkwrightCitations(
   return {
     /** Moves to the active citation, unless the target keeps the place, and replaces the highlights. */
     show: (target: CitationTarget) => queue.run("citation", () => show(target)),
-    /** Highlights the same passages in a newer version of the document, without moving there. */
-    renew: () =>
-      queue.run("citation", async () => {
-        if (marked) await show(marked, false).catch(clear);
-      }),
     /** Removes every highlight. */
     clear,
     /** Removes every highlight, and makes running and later requests fail. */

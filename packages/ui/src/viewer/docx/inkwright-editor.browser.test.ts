@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { type InkwrightMountOptions, mountInkwrightViaInkwright } from "./inkwright-editor.ts";
 import { documentLoadGate } from "./inkwright-load-gate.ts";
-import { createInkwrightSystem } from "./inkwright-sdk.ts";
+import { createDocumentLocation, createInkwrightSystem } from "./inkwright-sdk.ts";
 
 // No test page reaches the engine's host, so the engine comes from its sources.
 vi.mock("./inkwright-sdk.ts", () => ({
@@ -14,6 +14,7 @@ vi.mock("./inkwright-sdk.ts", () => ({
   createDocumentLocation: vi.fn(),
 }));
 vi.mocked(createInkwrightSystem).mockImplementation(createRealSystem);
+vi.mocked(createDocumentLocation).mockImplementation(async (_saved, place) => place);
 
 type RealEditor = Awaited<ReturnType<Awaited<ReturnType<typeof createRealSystem>>["createEditor"]>>;
 
@@ -242,4 +243,22 @@ test("a wait for the first load gives up, and a later one still sees the load", 
   await expect(whenLoaded()).rejects.toThrow("the editor did not finish loading a.docx within 1ms");
   editor.on.mock.lastCall![1]();
   await expect(whenLoaded()).resolves.toBeUndefined();
+});
+
+test("a cited paragraph stays marked while others write in it and above it", async () => {
+  const cited = "The fee is 145 euros.";
+  const versionOf = (...texts: string[]) => docxOf(texts.map((text) => paragraph(text)));
+  const { handle, nextLoad } = await mount(versionOf("Fees", cited, "It is due in May."));
+  await nextLoad();
+  const pointer = "/container/document/body/elements/1";
+  await handle.showCitation({ pageIndex: 0, rects: [], pointer, blockText: cited });
+  const text = page.getByRole("textbox", { name: "Document" }).element();
+  const marked = () =>
+    [...text.querySelectorAll(".highlight")].map(({ textContent }) => textContent).join("");
+  expect(marked()).toBe(cited);
+  for (const above of [["Draft"], ["Draft", "Terms"]]) {
+    const newer = versionOf("Fees", ...above, `${cited} Net.`, "It is due in May.");
+    await handle.applyDiskBytes!(newer);
+    await expect.poll(marked).toBe(cited);
+  }
 });

@@ -128,7 +128,6 @@ function handleOf(
     takeIn(document, agentSince);
     // The person's mode stays, unless the review starts with this version.
     if (startsReview && editor.getEditorMode() === "edit") editor.setEditorMode("review");
-    citations.renew();
     return true;
   }
 
