@@ -161,6 +161,22 @@ test("a search shows what a list's item completes, and the local model heeds a �
   expect(await answerTo("Is the cellar dry?", use)).toMatch(/^This is what I found/);
 });
 
+test.each([
+  ["When is meeting 7?", "closest", "25 May"],
+  ["When is the next meeting?", "found", "25 May"],
+  ["How much is the rent?", "closest", "€900"],
+  ["How much was the previous rent?", "found", "€900"],
+])("the next or previous one isn't the one that is meant: %s", async (question, kind, figure) => {
+  const { use } = toolsOn({
+    "meeting 7.md":
+      "# Minutes of meeting 7\n\nThe crane is late.\n\nNext meeting: 25 May 2027, 8:30.",
+    "lease.md": "The previous rent was €900 a month.",
+  });
+  const answer = await answerTo(question, use);
+  expect(answer).toContain(figure);
+  expect(answer).toMatch(kind === "found" ? /^This is what I found/ : /^I found no passage/);
+});
+
 test("what stands below a title with a “not” doesn't answer what is asked without one", async () => {
   const { use } = toolsOn({
     "proposals.md":

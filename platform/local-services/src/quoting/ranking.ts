@@ -97,7 +97,8 @@ export function bestQuotes(
         (hasFact || !topic.fact) &&
         !excerpt.lacksAnswer &&
         hasEveryWord(excerpt, topic) &&
-        !isDenied(excerpt, topic),
+        !isDenied(excerpt, topic) &&
+        !isAboutAnother(excerpt, topic),
       certainty: certaintyOf(excerpt.found, topic, weights),
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
@@ -174,6 +175,18 @@ function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
 /** Whether a text stands below a "not" that isn't asked for, as below "Proposals that were not accepted". */
 function isDenied({ heading = "" }: Passage, topic: Topic): boolean {
   return !topic.hasNot && !heading.includes("|") && hasNot(heading);
+}
+
+const ANOTHER = new Set(
+  subjectsOf("next previous nächste nächster nächstes vorige voriger voriges"),
+);
+
+/** Whether a text is about the next or previous thing of the kind that is meant, as in "Next meeting: 25 May". */
+function isAboutAnother({ stems }: Matched, { words }: Topic): boolean {
+  const asked = new Set(words.map(({ stem }) => stem));
+  return stems.some(
+    (stem, at) => ANOTHER.has(stem) && !asked.has(stem) && asked.has(stems[at + 1] ?? ""),
+  );
 }
 
 /** Whether a quote answers like another one or, where that doesn't, has all of the question's words that it has. */
