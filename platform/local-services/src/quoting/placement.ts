@@ -31,7 +31,7 @@ const stemsOf = (text: string) => [...subjectsOf(text), ...dateStemsOf(text)];
 
 /** The columns of a table's row; none if the passage isn't one, or nothing stands above it. */
 export function columnsOf({ text, heading = "" }: Passage): Column[] {
-  const cells = text.split("|");
+  const cells = text.split("|").map((cell) => cell.trim());
   // A title above the whole table names no column.
   const names = heading.split(" / ").flatMap((row) => (row.includes("|") ? [row.split("|")] : []));
   if (cells.length < 2 || names.length === 0) return [];

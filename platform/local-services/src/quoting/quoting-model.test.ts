@@ -316,12 +316,15 @@ describe("a list of marks", () => {
     "(columns: No. | Group | Points)",
     "groups.md#page=1&lines=3-3\t1 | Anna, Bela | 34",
     "groups.md#page=1&lines=4-4\t34 | Carl | 21",
+    "(columns: Name | Essay | Test | Oral)",
+    "Marks%208B.md#page=1&lines=3-3\tIvo Maric | B | A | C",
+    "Marks%208B.md#page=1&lines=4-4\tJon Falk | A | B | C",
     "(text)",
     "notes.txt#page=1&lines=1-1\tCarl wrote the essay in class 8B.",
     "worksheet.pdf#page=1&block=b1\tQuestion 2 (5 marks)",
   ];
   const answerTo = (...questions: string[]) =>
-    converse(questions, ALL_TOOLS, () => ["10 passages found.", ...found].join("\n"));
+    converse(questions, ALL_TOOLS, () => ["12 passages found.", ...found].join("\n"));
   test.each([
     ["Who got a 1 in test 1?", ["Carl"]],
     ["Who got a 1 in test 2?", ["Anna"]],
@@ -330,7 +333,8 @@ describe("a list of marks", () => {
     ["Who was absent in test 1?", ["Bela"]],
     ["Who has 10 for language?", ["Carl"]],
     ["Who has 5 marks for content?", ["Dina"]],
-    ["Who got an A in the essay?", ["Dina"]],
+    ["Who got an A in the essay?", ["Jon", "Dina"]],
+    ["Who in 8B got an A in the test?", ["Ivo"]],
     ["What did Carl in 8B write?", ["Carl wrote"]],
     ["How many marks is question 2?", ["Question 2"]],
     ["What gives 34 points?", ["1 \\| Anna"]],

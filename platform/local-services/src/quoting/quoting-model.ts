@@ -142,7 +142,10 @@ function quotesFor(
   const read = uses
     .filter(({ name }) => name === READ)
     .flatMap(({ result }) => passagesInOrder(result));
-  const passages = new Map([...found, ...read].map((passage) => [passage.target, passage]));
+  // Only a search tells what stands above the columns of a row.
+  const rows = found.filter(({ heading }) => heading);
+  const all = [...found, ...read, ...rows];
+  const passages = new Map(all.map((passage) => [passage.target, passage]));
 
   const interest = ({ target, text, isHeading }: Passage) => {
     if (isHeading && !headings && !subject.fact?.test(text)) return 0;

@@ -247,13 +247,16 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
     const titles = (passage.heading ?? "")
       .split("\n")
       .filter((one) => topic.hasNot || !hasNot(one));
-    const above = subjectsOf([path, ...titles].join(" "));
+    const inPath = subjectsOf(path);
+    const above = [...inPath, ...subjectsOf(titles.join(" "))];
     const inDocument = documents.get(path) ?? new Set();
     documents.set(path, inDocument);
     for (const stem of nearby) inDocument.add(stem);
     const columns = columnsOf(passage);
     const texts = [...sentences.map(({ stems }) => stems), above];
-    const places = spoken && placement(spoken, columns, texts);
+    const places = new Map(spoken && placement(spoken, columns, texts));
+    // "Who in 8B got an A?" is answered by the rows of "Marks 8B.docx".
+    for (const stem of inPath) places.delete(stem);
     // What stands above a table is said of none of its rows in particular.
     const isMeant =
       columns.length === 0 ||
@@ -262,16 +265,14 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
     return { row, sentences, heading: new Set(above), nearby, inDocument, places, isMeant };
   });
   const placed = new Set(
-    read.flatMap(({ places = [] }) =>
-      Array.from(places, ([stem, place]) => place === "right" && stem),
-    ),
+    read.flatMap(({ places }) => Array.from(places, ([stem, place]) => place === "right" && stem)),
   );
   return read.flatMap(({ row, sentences, heading, nearby, inDocument, places, isMeant }) =>
     sentences.map(({ text, stems }) => {
       const own = new Set(stems);
       const found = words.map(({ stem }) => {
         // An amount tells by itself which row is meant.
-        const place = isAmount(stem) ? "right" : (places?.get(stem) ?? "right");
+        const place = isAmount(stem) ? "right" : (places.get(stem) ?? "right");
         // Where some passages have a word in its place, it means nothing elsewhere.
         if (!isMeant || (place !== "right" && placed.has(stem))) return 0;
         if (place === "other column" && own.has(stem)) return NEARBY;
