@@ -31,15 +31,32 @@ const stemsOf = (text: string) => [...subjectsOf(text), ...dateStemsOf(text)];
 
 /** The columns of a table's row; none if the passage isn't one, or nothing stands above it. */
 export function columnsOf({ text, heading = "" }: Passage): Column[] {
-  const cells = text.split("|").map((cell) => cell.trim());
-  // A title above the whole table names no column.
-  const names = heading.split(" / ").flatMap((row) => (row.includes("|") ? [row.split("|")] : []));
-  if (cells.length < 2 || names.length === 0) return [];
-  return cells.map((cell, at) => ({
-    name: names.flatMap((row) => stemsOf(row[at] ?? "")),
-    cell: stemsOf(cell),
-    isEmpty: !/[\p{L}\d]/u.test(cell),
-  }));
+  const cells = cellsIn(text);
+  const above = rowsAbove(cells, heading);
+  if (cells.length < 2 || above.length === 0) return [];
+  // The row of a cell that began further up ends with it.
+  const begun = above.slice(1).filter(({ length }) => length < cells.length);
+  const headings = above.filter((row) => !begun.includes(row));
+  return cells.map((own, at) => {
+    const cell = own || begun.find(({ length }) => length === at + 1)?.at(-1) || "";
+    return {
+      name: headings.flatMap((row) => stemsOf(row[at] ?? "")),
+      cell: stemsOf(cell),
+      isEmpty: !/[\p{L}\d]/u.test(cell),
+    };
+  });
+}
+
+const cellsIn = (row: string) => row.split("|").map((cell) => cell.trim());
+
+/** What stands above the columns, row by row, without a title above the whole table. */
+function rowsAbove(cells: readonly string[], heading: string): string[][] {
+  const [first = "", ...others] = cellsIn(heading);
+  // "Price / unit" is one heading. Above an empty cell, what follows on the headings may be one that began earlier.
+  const isOneRow = others.length + 1 === cells.length && cells[0];
+  if (isOneRow) return [[first.split(" / ").at(-1)!, ...others]];
+  const rows = heading.split(" / ").map(cellsIn);
+  return rows.slice(rows.findIndex(({ length }) => length > 1));
 }
 
 /**
@@ -78,7 +95,8 @@ function areAdjacent(first: string, second: string, stems: readonly string[]): b
 export function lacksAnswer(spoken: Spoken, columns: readonly Column[]): boolean {
   const { meant } = namedColumns(spoken, columns);
   const asked = meant.filter(({ cell }) => !cell.some((stem) => spoken.stems.includes(stem)));
-  return asked.length > 0 && asked.every(({ isEmpty }) => isEmpty);
+  const isGiven = spoken.givesCells && asked.length < meant.length;
+  return !isGiven && asked.length > 0 && asked.every(({ isEmpty }) => isEmpty);
 }
 
 /** What the question says beside the names of columns belongs there, or in the row's own name. */

@@ -354,6 +354,28 @@ describe("a list of marks", () => {
   ])("no row answers: %s", (question) => {
     expect(answerTo(question).answer).toMatch(/^I found no passage/);
   });
+  test("a class that stands once for several rows counts for each of them", () => {
+    const rows = [
+      "(columns: Class | Name | Essay | Test)",
+      "(row: 8B | Emma Clark | A | D)",
+      "all.docx#page=1&block=c1\t8B",
+      "(columns: Class | Name | Essay | Test / 8B)",
+      "(row: | Ben Carter | B | A)",
+      "all.docx#page=1&block=c2\tBen Carter",
+      "(row: | Omar Aziz | A | C)",
+      "all.docx#page=1&block=c3\tOmar Aziz",
+      "(columns: Class | Name | Essay | Test / 8A)",
+      "(row: | Noah Fischer | A | C)",
+      "all.docx#page=1&block=c4\tNoah Fischer",
+    ];
+    const { quotes } = converse(["Who in 8B got an A in the essay?"], ALL_TOOLS, () =>
+      ["4 passages found.", ...rows].join("\n"),
+    );
+    expect(quotes.map(([, text]) => text)).toEqual([
+      "8B | Emma Clark | A | D",
+      "| Omar Aziz | A | C",
+    ]);
+  });
   test("all who have the name are quoted, whatever their marks", () => {
     const namesake = "8b.docx#page=1&block=c1\tAnna Lenz | 4 | 3 | 12 | 6";
     const results = ["2 passages found.", ...found.slice(0, 2), found[0]!, namesake].join("\n");
