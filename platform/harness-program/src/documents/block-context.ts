@@ -41,6 +41,7 @@ export function withContext<Block extends { text: string; columns?: string }>(
 ): (Block & BlockContext)[] {
   let open: { level: number; opening: string; hasClauses: boolean }[] = [];
   let leadIn: string | undefined;
+  const notes = Map.groupBy(blocks.filter(isNote), withoutFigures);
   return blocks.map((block, index) => {
     const { text, columns } = block;
     // The kind comes first: the bullets below "4.2" are often a list of its own, which begins at depth 0.
@@ -54,7 +55,9 @@ export function withContext<Block extends { text: string; columns?: string }>(
     );
     const above = open.at(-1)?.opening ?? (level < 0 && columns === undefined ? leadIn : undefined);
     leadIn = undefined;
-    const opening = openingIn(text);
+    // What every page repeats, such as "Not for construction, page 2", is no title.
+    const isTitle = notes.get(withoutFigures(block))?.length === 1;
+    const opening = isTitle ? `${text.trim()}:` : openingIn(text);
     if (opening) {
       open.push({ level, opening, hasClauses: OPENS_LIST.test(text) && hasNot(opening) });
       if (LEADS_IN.test(opening) || hasNot(opening)) leadIn = opening;
@@ -71,9 +74,14 @@ export function withContext<Block extends { text: string; columns?: string }>(
 
 /** The words at a text's end that what follows may complete. */
 function openingIn(text: string): string | undefined {
-  if (OPENS_LIST.test(text)) return text.slice(sentenceSpans(text).at(-1)!.start).trim();
-  return !isRunningText(text) && hasNot(text) ? `${text.trim()}:` : undefined;
+  return OPENS_LIST.test(text) ? text.slice(sentenceSpans(text).at(-1)!.start).trim() : undefined;
 }
+
+/** Whether a block is a few words with a "not", such as a title. */
+const isNote = ({ text }: { text: string }) =>
+  !isRunningText(text) && !OPENS_LIST.test(text) && hasNot(text);
+
+const withoutFigures = ({ text }: { text: string }) => text.replace(/\d+/g, "");
 
 const MAX_DEPTH = 10;
 /** The level below those of clauses. */

@@ -351,12 +351,17 @@ test("a list's items and the text below a colon are indexed with what they compl
     ...["Accepted proposals", "The roof is tight."],
   ];
   const excluded = ["The price does not include:", "1. A crane is hired.", "2. It is cleaned."];
+  const footers = [1, 2].map((page) => [
+    ...paragraph(100, "The roof is flat."),
+    ...paragraph(740, `Draft, not for construction, page ${page}`),
+  ]);
   const none = undefined;
   const wordOpenings = [none, sold, sold, none, none, none, "If he is late:", none, burns, burns];
   for (const [name, bytes, openings, unfinished] of [
     ["lease.pdf", pdf, [none, late, texts[1], late, none], []],
     ["lease.docx", docx, wordOpenings, ["The tenant leaves"]],
     ["letters.docx", letters, [none, burns], []],
+    ["draft.pdf", await samplePdf(footers), [none, none, none, none], []],
     [
       "excluded.docx",
       word.docxOf(excluded.map((text) => word.paragraph(text))),

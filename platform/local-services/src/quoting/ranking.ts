@@ -174,7 +174,8 @@ function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
 
 /** Whether a text stands below a "not" that isn't asked for, as below "Proposals that were not accepted". */
 function isDenied({ heading = "" }: Passage, topic: Topic): boolean {
-  return !topic.hasNot && !heading.includes("|") && hasNot(heading);
+  const above = heading.slice(heading.lastIndexOf("\n") + 1);
+  return !topic.hasNot && !above.includes("|") && hasNot(above);
 }
 
 const ANOTHER = new Set(
