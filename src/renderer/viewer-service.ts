@@ -179,6 +179,10 @@ class ViewerService {
     return true;
   }
 
+  caretPlace(): number | undefined {
+    return this.#mounted?.handle.caretPlace?.();
+  }
+
   currentPage(): ViewerPageReport | null {
     return this.#mounted?.page ?? null;
   }
@@ -217,6 +221,7 @@ class ViewerService {
       handle.onReviewed?.((isReviewed) => kyrViewerEvents.documentReviewed(isReviewed)),
     );
     if (request.hasUnsavedEdits) handle.live?.noteUnsaved();
+    if (request.resumeCaret !== undefined) handle.returnTo?.(request.resumeCaret);
     const pageCount = mounted.page?.pageCount;
     if (resumePageIndex === undefined || !pageCount) return;
     const pageIndex = Math.min(resumePageIndex, pageCount - 1);

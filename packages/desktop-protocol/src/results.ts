@@ -190,7 +190,7 @@ export interface ViewerTerms {
   hostedBaseUrl: string;
 }
 
-/** What a document that comes back is shown with: the view as the person left it, or only its page. */
+/** What a document that comes back is shown with: the view as the person left it, or only its page or caret. */
 export type Resumed = "view" | "page";
 
 export type MountedDocument = { resumed?: Resumed } & (

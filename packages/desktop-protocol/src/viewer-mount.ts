@@ -31,6 +31,8 @@ export interface ViewerMountRequest {
   hasUnsavedEdits?: true;
   /** The page to turn to, counted from 0. */
   resumePageIndex?: number;
+  /** Where the person left the caret: how much of the text stands before it. */
+  resumeCaret?: number;
 }
 
 /** Turns the document that is shown as a preview into that of a job, without loading it again. */

@@ -60,9 +60,10 @@ class RecordedView {
     this.#events.emit("crashed", undefined);
   }
 
-  /** The members called, without the reads of the current page. */
+  /** The members called, without the reads of the person's place. */
   get members(): string[] {
-    return this.calls.map(([member]) => member).filter((member) => member !== "currentPage");
+    const reads = ["currentPage", "caretPlace"];
+    return this.calls.map(([member]) => member).filter((member) => !reads.includes(member));
   }
 }
 

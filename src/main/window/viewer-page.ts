@@ -71,6 +71,13 @@ export async function isSavedIn(page: ShellPage): Promise<boolean> {
   return (await valueWithin(answer, SAVED_TIMEOUT_MS)) === true;
 }
 
+/** Where the caret is in the page's document; nothing where there is none, or when the page doesn't answer. */
+export async function caretPlaceIn(page: ShellPage): Promise<number | undefined> {
+  const answer = call(page, "caretPlace").catch(() => undefined);
+  const place = await valueWithin(answer, SAVED_TIMEOUT_MS);
+  return typeof place === "number" ? place : undefined;
+}
+
 export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Promise<void> {
   const label = `carrying ${request.docPath} over from its preview`;
   await limited(call(page, "carry", embedJson(request)), label);

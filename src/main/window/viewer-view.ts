@@ -16,6 +16,7 @@ import {
 import { LeftViews } from "./left-views.ts";
 import { type ChargeServices, type Payment, ViewerCharges } from "./viewer-charges.ts";
 import {
+  caretPlaceIn,
   carryIn,
   crashIfHung,
   focusTextIn,
@@ -93,8 +94,8 @@ export class ViewerView {
   #pageReport: ViewerPageReport | null = null;
   #failure: string | undefined;
   #shown: Shown | null = null;
-  /** The pages at which PDFs were left, by document key, for those whose view is not there any more. */
-  readonly #lastPages = new Map<string, number>();
+  /** The page or caret at which documents were left, by document key, for those whose view is not there any more. */
+  readonly #lastPlaces = new Map<string, Pick<MountTerms, "resumePageIndex" | "resumeCaret">>();
   /** The preview on screen, while it can still be carried over. */
   #preview: ViewerOpenRequest | null = null;
   #inFlight: { opening: Opening; done: Promise<Resumed | undefined> } | null = null;
@@ -283,20 +284,25 @@ export class ViewerView {
     const { request, account, base, hasHistory } = shown;
     const [pageReport, payment] = [this.#pageReport, this.#charges.paymentOf(request)];
     const key = documentKey(request);
-    if (pageReport) this.#lastPages.set(key, pageReport.pageIndex);
+    if (pageReport) this.#lastPlaces.set(key, { resumePageIndex: pageReport.pageIndex });
     this.#releases += 1;
     this.#empty();
     const view = surface.takeOff();
     const [{ viewerKind }, terms] = [request, termsOf(request, account)];
     const left = { viewerKind, documentKey: key, terms, base, pageReport, payment, hasHistory };
-    if (view) await this.left.add({ view, ...left });
+    if (!view) return;
+    const noteCaret = async () => {
+      const resumeCaret = await caretPlaceIn(view.page);
+      if (resumeCaret !== undefined) this.#lastPlaces.set(key, { resumeCaret });
+    };
+    await Promise.all([noteCaret(), this.left.add({ view, ...left })]);
   }
 
   /** Forgets what was left of all documents but those with these keys. */
   keepOnly(documentKeys: ReadonlySet<string>): void {
     this.left.keepOnly(documentKeys);
-    for (const key of this.#lastPages.keys())
-      if (!documentKeys.has(key)) this.#lastPages.delete(key);
+    for (const key of this.#lastPlaces.keys())
+      if (!documentKeys.has(key)) this.#lastPlaces.delete(key);
   }
 
   /** Closes the slot's pages. It must be attached again before it is used. */
@@ -361,8 +367,8 @@ export class ViewerView {
       if (preview && (await this.#carry(preview, opening))) return undefined;
       if (await this.#showAgain(opening)) return "view";
       if (this.#isStale(opening)) return undefined;
-      const hadPage = this.#lastPages.has(documentKey(opening.request));
-      if ((await this.#mount(opening)) && hadPage) return "page";
+      const hadPlace = this.#lastPlaces.has(documentKey(opening.request));
+      if ((await this.#mount(opening)) && hadPlace) return "page";
     } catch (error) {
       if (!this.#isStale(opening)) throw error;
     }
@@ -460,14 +466,14 @@ export class ViewerView {
   /** Returns whether the document is on screen. That waits for `whenFree` once the document has loaded. */
   async #mount(opening: Opening, whenFree?: () => Promise<void>): Promise<boolean> {
     const { request } = opening;
-    const lastPage = this.#lastPages.get(documentKey(request));
+    const lastPlace = this.#lastPlaces.get(documentKey(request));
     const surface = this.#attached();
     this.#services.assertMountAllowed();
     const metered = this.#services.metered();
     const payment = metered ? await this.#pay(request, surface) : "none";
     if (this.#isStale(opening)) return false;
-    const resumePageIndex = request.resumePageIndex ?? lastPage;
-    const terms = this.#termsFor({ ...request, resumePageIndex }, metered);
+    const resumePageIndex = request.resumePageIndex ?? lastPlace?.resumePageIndex;
+    const terms = { ...lastPlace, ...this.#termsFor({ ...request, resumePageIndex }, metered) };
     const view = await surface.viewToMountIn(payment !== "deferred");
     try {
       if (this.#isStale(opening)) return false;

@@ -4,7 +4,14 @@ import { type PackageState, packageBytes } from "../package/package.ts";
 import type { UnsentComment } from "./chrome/popups.ts";
 import { Workbench } from "./chrome/workbench.ts";
 import { asStored } from "./commands/closing-paragraph.ts";
-import { caretAt, edgeOfDocument, type Selection, selectedText } from "./commands/selection.ts";
+import {
+  caretAt,
+  caretBehind,
+  edgeOfDocument,
+  lengthBefore,
+  type Selection,
+  selectedText,
+} from "./commands/selection.ts";
 import { Session } from "./commands/session.ts";
 import { Highlights, type Passage, resolvePointer } from "./surface/highlights.ts";
 import type { DocumentLocation, EditorEvent, InkwrightEditor, Refusal } from "./types.ts";
@@ -118,6 +125,15 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
         return { ok: true, highlight: { remove } } as const;
       }),
     focus: () => workbench.focusText(),
+    caretPlace() {
+      if (!isDestroyed) surface.readSelection();
+      const { state, selection } = session.snapshot;
+      return lengthBefore(state, selection.head);
+    },
+    returnTo(place) {
+      surface.complete();
+      session.goTo(caretBehind(session.snapshot.state, place));
+    },
     write(text, edge) {
       if (edge) session.select(edgeOfDocument(session.snapshot.state, edge));
       for (const [index, line] of text.split("\n").entries()) {

@@ -57,6 +57,13 @@ export interface InkwrightEditor {
   ): Promise<{ ok: true; highlight: { remove(): void } } | Refusal>;
   /** Focuses the text. */
   focus(): void;
+  /**
+   * Where the caret is in the body: how many characters and paragraph ends stand before it. Nothing when it is
+   * elsewhere, such as in a note.
+   */
+  caretPlace(): number | undefined;
+  /** Puts the caret at a place of an earlier editor of the same document, and shows it. */
+  returnTo(place: number): void;
   /** Writes at the caret, or at the start or end of the text, as if the person typed it. */
   write(text: string, edge?: "start" | "end"): void;
   /** The selected text without what is marked as deleted, or `null`. */

@@ -142,6 +142,8 @@ function handleOf(
     sampleAttention: () =>
       Promise.try(() => sampleInkwrightAttention(editor, editor.getEditorMode())).catch(() => null),
     focus: () => editor.focus(),
+    caretPlace: () => editor.caretPlace(),
+    returnTo: (place) => editor.returnTo(place),
     write: (text, edge) => editor.write(text, edge),
     showCitation: citations.show,
     destroy: () => installed.dispose(),

@@ -113,6 +113,13 @@ export interface InkwrightEditor {
   ): Promise<{ ok: true; highlight: VisualHighlight } | Refusal>;
   /** Focuses the text. */
   focus(): void;
+  /**
+   * Where the caret is in the body: how many characters and paragraph ends stand before it. Nothing when it is
+   * elsewhere, such as in a note.
+   */
+  caretPlace(): number | undefined;
+  /** Puts the caret at a place of an earlier editor of the same document, and shows it. */
+  returnTo(place: number): void;
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */
   finishComments(): Promise<void>;

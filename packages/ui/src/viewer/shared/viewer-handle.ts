@@ -52,6 +52,10 @@ export interface ViewerHandle {
   caretLine?(): number;
   /** Puts the caret at the start of a line, or of the last one there is, and shows it. */
   moveCaret?(line: number): void;
+  /** How much of the text stands before the caret; nothing when it isn't in the text. */
+  caretPlace?(): number | undefined;
+  /** Puts the caret where an earlier viewer of the same document had it, and shows it. */
+  returnTo?(caretPlace: number): void;
   /** Focuses the text, for somebody who has chosen the document. Their keys wait until this resolves. */
   focus?(): void | Promise<void>;
   /** Writes at the caret or an edge of the text, for somebody who has left before the document could take their keys. */

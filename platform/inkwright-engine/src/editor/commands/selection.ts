@@ -74,6 +74,27 @@ export function edgeOfDocument(state: PackageState, side: "start" | "end"): Sele
   return caretAt(story[index]!.key, offset);
 }
 
+/** How many characters and paragraph ends of the body stand before a place; nothing for one outside the body. */
+export function lengthBefore(state: PackageState, { key, offset }: Point): number | undefined {
+  const story = paragraphsOfStory(bodyOf(state));
+  const index = story.findIndex((paragraph) => paragraph.key === key);
+  if (index < 0) return undefined;
+  return story
+    .slice(0, index)
+    .reduce((length, paragraph) => length + plainTextOf(paragraph).length + 1, offset);
+}
+
+/** The caret behind so much of the body, or at the end of a body that has less. */
+export function caretBehind(state: PackageState, length: number): Selection {
+  let offset = length;
+  for (const paragraph of paragraphsOfStory(bodyOf(state))) {
+    const own = plainTextOf(paragraph).length;
+    if (offset <= own) return caretAt(paragraph.key, offset);
+    offset -= own + 1;
+  }
+  return edgeOfDocument(state, "end");
+}
+
 /** The first place in the body of a state where the text or its look differs from another state. */
 export function firstDifference(other: PackageState, state: PackageState): Point | undefined {
   const [old, current] = [paragraphsOfStory(bodyOf(other)), paragraphsOfStory(bodyOf(state))];
