@@ -58,9 +58,9 @@ test("a person fills in a PDF and signs it while the agent annotates it, and the
         await keyboard.type(word, { delay: 60 });
         await keyboard.press("Control+s");
       }
+      await keyboard.press("Escape");
       // The first text that is missing says more than all that went wrong after it.
       await onShow(page).getByText(text, { exact: true }).waitFor();
-      await keyboard.press("Escape");
       typed.push([pageIndex, text]);
     }
     // Long enough for a change of the agent.
