@@ -170,3 +170,8 @@ function placeCells(rows: readonly XmlElement[]): PlacedCell[][] {
     return own;
   });
 }
+
+/** Whether a row is repeated on each page, by itself or by the table's style, given the styles of one of its cells. */
+export function isHeadingRow(row: XmlElement, cellStyles: Layers): boolean {
+  return isOnIn(layersNamed([row, ...cellStyles], "w:trPr"), "w:tblHeader");
+}

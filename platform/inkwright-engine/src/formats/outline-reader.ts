@@ -1,6 +1,7 @@
 import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import {
   cellStylesOf,
+  isHeadingRow,
   type PlacedCell,
   type TableLayout,
   tableLayoutOf,
@@ -12,7 +13,7 @@ import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
-import { isOnIn, type Layers, layersNamed } from "../model/layers.ts";
+import { isOnIn, type Layers } from "../model/layers.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
@@ -345,7 +346,10 @@ export class OutlineReader {
     /** By column, the cell that reaches down to the current row. */
     const above = new Map<number, PlacedCell>();
     const rows = rowsOf(table);
-    const first = rows.findIndex((row, index) => !isHeadingRow(layout, row, index));
+    const first = rows.findIndex((row, index) => {
+      const [cell] = layout.cells[index] ?? [];
+      return !isHeadingRow(row, cell ? cellStylesOf(layout, cell) : []);
+    });
     return {
       kind: "table",
       rows: rows.map((row, index) => this.#row(layout, row, index, above)),
@@ -385,13 +389,6 @@ export class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
-}
-
-/** Whether a row is repeated on each page, by itself or by the table's style. */
-function isHeadingRow(layout: TableLayout, row: XmlElement, index: number): boolean {
-  const [cell] = layout.cells[index] ?? [];
-  const owners = [row, ...(cell ? cellStylesOf(layout, cell) : [])];
-  return isOnIn(layersNamed(owners, "w:trPr"), "w:tblHeader");
 }
 
 /** A container with the text of word art. */

@@ -127,6 +127,16 @@ test("merged cells span, and a table style shades its first row", async () => {
   ]);
 });
 
+test("the cells of a heading row are the headers of their columns", async () => {
+  const rents = [
+    ["Year", "Rent"],
+    ["2026", "£780"],
+  ];
+  await mountEditor(docxOf(table(rents, { 0: "<w:tblHeader/>" })));
+  await expect.element(page.getByRole("columnheader", { name: "Rent" })).toBeVisible();
+  expect(page.getByRole("columnheader").elements()).toHaveLength(2);
+});
+
 test("each section is a sheet with its header, notes follow the text, and tabs reach their stops", async () => {
   const narrow =
     '<w:sectPr><w:headerReference w:type="default" r:id="header"/><w:pgSz w:w="6000" w:h="6000"/></w:sectPr>';

@@ -2,6 +2,7 @@ import type { Fragment, Node } from "prosemirror-model";
 import {
   cellSidesOf,
   cellStylesOf,
+  isHeadingRow,
   type PlacedCell,
   type TableLayout,
   tableLayoutOf,
@@ -193,6 +194,7 @@ function cellAttributes(
   const direct = child(placed.cell, "w:tcPr");
   return {
     ...trackedAttributes(child(direct, "w:cellDel"), child(direct, "w:cellIns"), context, style),
+    role: isHeadingRow(row, styles) ? "columnheader" : undefined,
     colspan: placed.columns > 1 ? String(placed.columns) : undefined,
     rowspan: placed.rows > 1 ? String(placed.rows) : undefined,
   };
