@@ -362,14 +362,19 @@ test("a hidden chat is published as a pill, turns unread, and comes forward for 
   await expect.poll(published).toMatchObject({ kind: "pill" });
 
   desktop.markSeen.mockClear();
-  desktop.emit({ type: "agent-updated", agent: job("a", { seen: false }) });
+  const announced = (text: string) => page.getByRole("status").filter({ hasText: text });
+  desktop.emit({ type: "agent-updated", agent: job("a", { seen: false, state: "working" }) });
   say("1", "News");
+  await expect.element(chatPane).toMatchTextContent("News");
+  desktop.emit({ type: "agent-updated", agent: job("a", { seen: false }) });
+  await expect.element(announced("The agent has answered.")).toBeInTheDocument();
   await expect.poll(published).toMatchObject({ kind: "pill", unread: true });
   await expect.element(chatPane).toMatchTextContent("News");
   expect(desktop.markSeen).not.toHaveBeenCalled();
 
   say("2", { kind: "permission", request: { id: "r", method: "confirm", title: "May I?" } });
   await expect.poll(published).toMatchObject({ kind: "card", unread: false, height: 320 });
+  await expect.element(announced("The agent asks: May I?")).toBeInTheDocument();
   expect(desktop.setChatOverlay).not.toHaveBeenCalledWith(
     expect.objectContaining({ kind: "card", height: 36 }),
   );

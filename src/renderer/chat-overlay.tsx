@@ -63,6 +63,7 @@ export function ChatOverlayApp() {
             fsGeneration={fsGeneration}
             host={host}
             onOpenPersonalFile={() => requestAction(ipc, { kind: "open-personal-file", agentId })}
+            isAnnouncedElsewhere
           />
         </ChatOverlayCard>
       )}

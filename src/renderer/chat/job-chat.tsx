@@ -16,6 +16,7 @@ type PassedThrough = Pick<
   | "selectedFolders"
   | "onRemoveSelectedDocument"
   | "focusedCitation"
+  | "isAnnouncedElsewhere"
 >;
 
 interface JobChatProps extends PassedThrough {

@@ -1,3 +1,4 @@
+import { TurnAnnouncement } from "@kyr/agent-ui/chat/turn-announcement.tsx";
 import { type CSSProperties, memo, useEffect } from "react";
 import { chatDocked, chatPresentation } from "../chat/chat-presentation.ts";
 import { focusedCitation, followCitation } from "../chat/citation-navigation.ts";
@@ -61,26 +62,38 @@ interface ChatPaneProps extends HeaderSurroundings {
 export function ChatPane({ agentId, splitStyle, inlineTitleBar, leadingInset }: ChatPaneProps) {
   const docked = useStore(chatDocked);
   return (
-    <div
-      ref={adoptKeyboard}
-      data-testid="chat-pane"
-      aria-hidden={!docked}
-      inert={!docked}
-      className={`motion-pane min-w-0 flex-1 overflow-clip ${docked ? "max-w-full" : "max-w-0 opacity-0"}`}
-      style={splitStyle}
-    >
-      {useStore(isUnseenOnScreen) && <MarkJobRead agentId={agentId} />}
-      <div className="flex h-full min-w-70 flex-col">
-        <PaneHeader inlineTitleBar={inlineTitleBar && docked} leadingInset={leadingInset}>
-          <SelectedJobHeading />
-        </PaneHeader>
-        <UnverifiedCitationLine />
-        <div className="flex min-h-0 flex-1 flex-col">
-          <SelectedJobChat agentId={agentId} />
+    <>
+      {!docked && <UndockedChatAnnouncement key={agentId} />}
+      <div
+        ref={adoptKeyboard}
+        data-testid="chat-pane"
+        aria-hidden={!docked}
+        inert={!docked}
+        className={`motion-pane min-w-0 flex-1 overflow-clip ${docked ? "max-w-full" : "max-w-0 opacity-0"}`}
+        style={splitStyle}
+      >
+        {useStore(isUnseenOnScreen) && <MarkJobRead agentId={agentId} />}
+        <div className="flex h-full min-w-70 flex-col">
+          <PaneHeader inlineTitleBar={inlineTitleBar && docked} leadingInset={leadingInset}>
+            <SelectedJobHeading />
+          </PaneHeader>
+          <UnverifiedCitationLine />
+          <div className="flex min-h-0 flex-1 flex-col">
+            <SelectedJobChat agentId={agentId} />
+          </div>
         </div>
       </div>
-    </div>
+    </>
   );
+}
+
+/**
+ * Speaks for a chat that floats or is hidden. Its own view is gone while it changes its size, also when it comes
+ * forward for a question.
+ */
+function UndockedChatAnnouncement() {
+  const isWorking = useStore(selectedAgent)?.state === "working";
+  return <TurnAnnouncement messages={useStore(chatMessages)} busy={isWorking} />;
 }
 
 /** Focuses the chat's composer when the focus was lost with the closing new-task screen. */

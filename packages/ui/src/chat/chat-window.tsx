@@ -24,6 +24,8 @@ export interface ChatWindowProps extends ChatComposerProps, MessageHandlers, Lin
   readonly onDropDocuments?: (files: File[]) => DocumentAddition;
   /** Hold what the person is writing in the job's chat; without them it lasts as long as the window. */
   readonly drafts?: Drafts;
+  /** Whether another page tells screen readers how the turns end. */
+  readonly isAnnouncedElsewhere?: boolean;
 }
 
 /** The gutters are as wide as a scroll bar, so the composer lines up with the transcript. */
@@ -67,7 +69,7 @@ function JobWindow({ messages, onDropDocuments, ...given }: JobWindowProps) {
       className="relative flex h-full min-h-0 min-w-0 flex-1 flex-col"
     >
       <h2 className="sr-only">Conversation</h2>
-      <TurnAnnouncement messages={messages} busy={busy} />
+      {!props.isAnnouncedElsewhere && <TurnAnnouncement messages={messages} busy={busy} />}
       <section
         {...KEYBOARD_SCROLLABLE}
         aria-label="Conversation"
