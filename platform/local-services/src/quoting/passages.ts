@@ -67,7 +67,7 @@ const LONGEST_ROW = 300;
 
 /**
  * The target and text of each line, and what stands above it. Cells of a Word table are one passage, which has the
- * text of their row.
+ * text of their row. The headings of columns are none beside their rows, as they answer nothing.
  */
 function withWholeRows(lines: readonly string[]): [string, string, string?][] {
   const parts: { place: string; found: [string, string][] }[] = [{ place: "", found: [] }];
@@ -77,7 +77,7 @@ function withWholeRows(lines: readonly string[]): [string, string, string?][] {
     else parts.push({ place: line, found: [] });
   }
   let above: string | undefined;
-  return parts.flatMap(({ place, found }): [string, string, string?][] => {
+  const rows = parts.flatMap(({ place, found }): [string, string, string?][] => {
     const [isRow, whole] = ROW_OF_CELLS.exec(place) ?? [];
     const cells = found.map(([, text]) => text);
     const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
@@ -87,6 +87,8 @@ function withWholeRows(lines: readonly string[]): [string, string, string?][] {
     }
     return [[found.find(([, text]) => text)?.[0] ?? "", row, above]];
   });
+  const headings = new Set(rows.map(([, , heading]) => heading));
+  return rows.filter(([, text]) => !text.includes(" | ") || !headings.has(text));
 }
 
 /** The destination by which a text file's lines are cited, up to their numbers. */

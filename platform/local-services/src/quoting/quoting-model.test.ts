@@ -448,6 +448,21 @@ test("the row of a table is quoted whole, also where a cell ends like a sentence
   expect(quotes.map(([, text]) => text)).toEqual(rows);
 });
 
+test("a table's headings are no answer beside its rows, though they have the day that is asked for", () => {
+  const headings = "Creditor | Balance 30 Nov | Payments | Balance 31 Dec";
+  const row = "Nordkraft | (1,380.68) | 2,280.68 | (1,800.00)";
+  const { quotes } = converse(["What do we owe Nordkraft on 31 December?"], ALL_TOOLS, () =>
+    [
+      "2 passages found.",
+      "(columns without headings)",
+      `Ledger.md#page=1&lines=3-3\t${headings}`,
+      `(columns: ${headings})`,
+      `Ledger.md#page=1&lines=8-8\t${row}`,
+    ].join("\n"),
+  );
+  expect(quotes.map(([, text]) => text)).toEqual([row]);
+});
+
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
   const columns = "(columns: Item | Description | Quantity | Rate £)";
   const found = [
