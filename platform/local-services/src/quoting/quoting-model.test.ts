@@ -463,6 +463,19 @@ test("a table's headings are no answer beside its rows, though they have the day
   expect(quotes.map(([, text]) => text)).toEqual([row]);
 });
 
+test("a column such as “Not excused” doesn't take the table its other headings", () => {
+  const found = [
+    "(columns: Name | Hours missed | Not excused)",
+    "Hours.md#page=1&lines=3-3\tBen Carter | 12 | 4",
+    "Hours.md#page=1&lines=4-4\tMia Horn | 9 | 0",
+  ];
+  const { answer, quotes } = converse(["How many hours has Ben missed?"], ALL_TOOLS, () =>
+    ["2 passages found.", ...found].join("\n"),
+  );
+  expect(answer).toMatch(/^This is what I found/);
+  expect(quotes.map(([, text]) => text)).toEqual(["Ben Carter | 12 | 4"]);
+});
+
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
   const columns = "(columns: Item | Description | Quantity | Rate £)";
   const found = [

@@ -174,8 +174,8 @@ function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
 
 /** Whether a text stands below a "not" that isn't asked for, as below "Proposals that were not accepted". */
 function isDenied({ heading = "" }: Passage, topic: Topic): boolean {
-  const above = heading.slice(heading.lastIndexOf("\n") + 1);
-  return !topic.hasNot && !above.includes("|") && hasNot(above);
+  const titles = heading.split("\n").filter((line) => !line.includes("|"));
+  return !topic.hasNot && titles.some(hasNot);
 }
 
 const ANOTHER = new Set(
@@ -245,11 +245,8 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
       stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text, dateOrder)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
-    const titles = (passage.heading ?? "")
-      .split("\n")
-      .filter((one) => topic.hasNot || !hasNot(one));
     const inPath = subjectsOf(path);
-    const above = [...inPath, ...subjectsOf(titles.join(" "))];
+    const above = [...inPath, ...subjectsOf(passage.heading ?? "")];
     const inDocument = documents.get(path) ?? new Set();
     documents.set(path, inDocument);
     for (const stem of nearby) inDocument.add(stem);
