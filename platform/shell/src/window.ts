@@ -96,7 +96,7 @@ export interface WindowEvents {
   /**
    * The window is lost, because the browser has failed. "closed" comes first, and no "window-all-closed"
    * follows. Each page reports its own crash. When the process that holds the pages together dies, all of
-   * them report one, and can be loaded again in the same window.
+   * them report one, the window's own page first, and can be loaded again in the same window.
    */
   crashed: { readonly reason: string };
 }

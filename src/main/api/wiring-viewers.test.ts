@@ -19,8 +19,9 @@ test("a document whose viewer crashes is shown again with its review, but not tw
     slot: () => ({ watchForRelease: () => () => false, shows: () => false, giveUp }),
     open: async (_slot: number, request: ViewerOpenRequest) => void opened.push(request),
   } as unknown as ViewerPool;
+  const mainWindow = () => ({ page: { hasCrashed: () => false } });
   const api = createViewerMethods(
-    { ...services, viewerPool } as unknown as ViewerMethodServices,
+    { ...services, viewerPool, mainWindow } as unknown as ViewerMethodServices,
     context,
   );
   const clock = vi.spyOn(performance, "now");

@@ -167,6 +167,8 @@ export function createViewerMethods(
       const target = { agentId, subpath, mountKey: `${agentId}:${mountKey}`, version };
       const isLasting = lastingCrashTest();
       function onCrash(pageIndex: number | undefined): void {
+        // The window's next page knows nothing of the documents that this one has shown.
+        if (services.mainWindow()?.page.hasCrashed()) return;
         if (isLasting()) viewerPool.slot(slot).giveUp(`The viewer of ${subpath} keeps crashing.`);
         else void remount(slot, { ...target, resumePageIndex: pageIndex, onCrash });
       }

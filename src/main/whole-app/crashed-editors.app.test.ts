@@ -161,3 +161,19 @@ test("no crash of the window's page, before an autosave, loses a viewer's text",
   await once(app.process, "exit");
   expect(await textOf(pathOf("lease.docx"))).toBe("The rent is due monthly. Mine. More.");
 });
+
+test("a document that was lost with the whole window is paid for again only when it is opened", async () => {
+  const { person, job } = await workOn({ "lease.docx": LEASE });
+  await editorShowing(person.app, "The rent is due monthly.");
+  const { usage } = person.services.accounts[0]!;
+  const before = usage.viewerSessions;
+  const app = await kill(person.app, person.app.window.mainFrame());
+  expect(usage.viewerSessions).toBe(before);
+  await app.page
+    .getByRole("button", { name: /Task|say Ready/ })
+    .first()
+    .click();
+  await callTool({ ...job, ...app }, "open_document", { path: "lease.docx" });
+  await editorShowing(app, "The rent is due monthly.");
+  expect(usage.viewerSessions).toBe(before + 1);
+});
