@@ -88,7 +88,9 @@ export async function openWorkplace() {
 
     async select(id: string): Promise<void> {
       job = id;
-      await app.page.locator("aside").getByText(JOB_TITLES[jobs.indexOf(id)]!).first().click();
+      const title = JOB_TITLES[jobs.indexOf(id)]!;
+      // What is said of a job to screen readers names it too.
+      await app.page.locator("aside").getByText(title, { exact: true }).first().click();
       await app.page.getByTestId("chat-pane").waitFor();
     },
 
