@@ -91,6 +91,7 @@ test.each([
   ["What does item 2.3 cost at Miller's?", ["2.3 | Oak door | 1 | 3,450.00"]],
   ["What does position 2.3 cost at Miller's?", ["2.3 | Oak door | 1 | 3,450.00"]],
   ["What does item 2.3.1 cost at Miller's?", ["2.3.1 | Handle | 2 | 45.00"]],
+  ["What is the price of 2.3 at Miller's?", ["2.3 | Oak door | 1 | 3,450.00"]],
   ["What does item 2.4 cost at Brown's?", ["2.4 | Instead of 2.3: steel door | 1 | (3,100.00)"]],
   [
     "How much does the door cost at Miller's?",

@@ -26,7 +26,7 @@ export interface Spoken {
 /** Where a row or text has one of the question's stems, or lacks it. */
 type Place = "right" | "other column" | "other words";
 
-export const isFigure = (stem: string) => /^\d+(?:\.\d+)?$/.test(stem);
+const isFigure = (stem: string) => /^\d+(?:\.\d+)?$/.test(stem);
 const stemsOf = (text: string) => [...subjectsOf(text), ...dateStemsOf(text)];
 
 /** The columns of a table's row; none if the passage isn't one, or nothing stands above it. */

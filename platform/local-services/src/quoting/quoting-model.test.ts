@@ -368,7 +368,7 @@ describe("a list of marks", () => {
       "(row: | Noah Fischer | A | C)",
       "all.docx#page=1&block=c4\tNoah Fischer",
     ];
-    const { quotes } = converse(["Who in 8B got an A in the essay?"], ALL_TOOLS, () =>
+    const { quotes } = converse(["Who in class 8B got an A in the essay?"], ALL_TOOLS, () =>
       ["4 passages found.", ...rows].join("\n"),
     );
     expect(quotes.map(([, text]) => text)).toEqual([

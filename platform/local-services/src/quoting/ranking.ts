@@ -4,7 +4,7 @@ import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
-import { columnsOf, isFigure, lacksAnswer, placement, type Spoken } from "./placement.ts";
+import { columnsOf, lacksAnswer, placement, type Spoken } from "./placement.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
 export interface Topic {
@@ -124,23 +124,12 @@ function withoutLesserAnswers<One extends Quote & { length: number }>(
   });
 }
 
-/** Which of the question's words a quote has, and which of its figures no row has only among other words. */
+/** Which of the question's words a quote has, and which of them name its very passage. */
 function meritsOf(quote: Quote, { words }: Topic): boolean[] {
-  const { text, heading = "", found } = quote;
-  const cells = text.split(" | ").map((cell) => subjectsOf(cell));
-  const above = subjectsOf(heading);
-  const asked = new Set(words.map(({ stem }) => stem));
-  // The figure of "test 1" names a column, whatever the row has.
-  const isAlone = (stem: string) =>
-    above.includes(stem) ||
-    cells.some((cell) => cell.includes(stem) && cell.every((one) => asked.has(one)));
   const name = clauseNameIn(words, quote);
-  return words.flatMap(({ stem, weight }, word) => {
-    if (weight < 1) return [];
-    const isThere = (found[word] ?? 0) >= IS_THERE;
-    if (!isFigure(stem)) return isThere;
-    return [isThere, cells.length === 1 || isAlone(stem), name.includes(stem)];
-  });
+  return words.flatMap(({ stem, weight }, word) =>
+    weight < 1 ? [] : [(quote.found[word] ?? 0) >= IS_THERE, name.includes(stem)],
+  );
 }
 
 function isBesideFact(text: string, { words, fact }: Topic): boolean {
@@ -288,14 +277,16 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
 
 const CLAUSE_WORDS = subjectsOf("clause section article paragraph item position");
 
-/** The words by which a question names this very passage, as in "clause 4.2". */
+/** The words by which a question names this very passage, as in "clause 4" and "4.2". */
 function clauseNameIn(words: readonly TopicWord[], { clauses = [], text }: Passage): string[] {
   const asked = words.map(({ stem }) => stem);
-  const kind = asked.find((stem) => CLAUSE_WORDS.includes(stem));
+  const kinds = asked.filter((stem) => CLAUSE_WORDS.includes(stem));
   const number = [...clauses, typedNumberIn(text)?.written ?? ""]
     .map((name) => subjectsOf(name).filter((stem) => !CLAUSE_WORDS.includes(stem)))
     .findLast((stems) => stems.length > 0 && stems.every((stem) => asked.includes(stem)));
-  return kind && number ? [kind, ...number] : [];
+  // A single figure may be anything.
+  const isName = kinds.length > 0 || number?.some((stem) => stem.includes("."));
+  return number && isName ? [...kinds, ...number] : [];
 }
 
 /** Each run of a few sentences of one passage that is short enough to be quoted. */

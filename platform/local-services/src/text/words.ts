@@ -16,7 +16,7 @@ import { foldNumberWords, plainDate, plainNumbers } from "./numbers.ts";
  * one word, "terminates" and "termination", become the same stem.
  */
 
-const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)?|\d+(?:\.\d+)?/gu;
+const WORD = /\p{L}[\p{L}\p{M}]*(?:['’]\p{L}+)?|\d+(?:\.\d+)*/gu;
 
 /** In these scripts a run of letters is many words, which only a dictionary can tell apart. */
 const WITHOUT_SPACES =
