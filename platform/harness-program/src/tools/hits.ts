@@ -111,12 +111,15 @@ export function showHits(
 function placeOf(hit: Hit, above: Hit | undefined): string {
   const isSame =
     hit.name === above?.name && hit.columns === above.columns && hit.opening === above.opening;
-  const row = hit.row && !(isSame && hit.row === above.row) ? `(row: ${hit.row})\n` : "";
+  const row = hit.row && !(isSame && hit.row === above.row) ? note("row", hit.row) : "";
   const isPlain = (one?: Hit) => one?.columns === undefined && one?.opening === undefined;
   if (isSame || (isPlain(hit) && isPlain(above))) return row;
-  if (hit.columns === undefined) return hit.opening ? `(below: ${hit.opening})\n` : "(text)\n";
-  return (hit.columns ? `(columns: ${hit.columns})\n` : "(columns without headings)\n") + row;
+  if (hit.columns === undefined) return hit.opening ? note("below", hit.opening) : "(text)\n";
+  return (hit.columns ? note("columns", hit.columns) : "(columns without headings)\n") + row;
 }
+
+/** A line above a hit, which must leave room for the hit itself. */
+const note = (kind: string, text: string) => `(${kind}: ${openingOf(text)})\n`;
 
 /** The documents in the order of their first hits. */
 function countsByDocument(hits: readonly Hit[]): string {

@@ -454,6 +454,13 @@ test("cells are found with their row and headings, also by words that stand in s
   ]);
 });
 
+test("the item of a list is found, however long the sentence is that it completes", async () => {
+  const opening = `The rent doesn't include ${"heat and ".repeat(6000)}these:`;
+  const { use } = toolsOn(docxOf([paragraph(opening), paragraph("- Light at night")]));
+  const result = withoutIds(await use("search_documents", { query: "light at night" }));
+  expect(result).toMatch(/\n\(below: The rent doesn't include .*\)\n> - Light at night$/);
+});
+
 test("a merged heading stands above each of its columns, and what is beside a merged cell below its own", async () => {
   const merged = (year: string) => `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph(year)}`;
   const rows = [
