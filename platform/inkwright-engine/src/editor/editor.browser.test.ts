@@ -1211,6 +1211,16 @@ test("another document is announced, and a destroyed or failed editor leaves not
   expect(host.children).toHaveLength(0);
 });
 
+test("whoever was shown a place, and has only read there, comes back to that place", async () => {
+  const { editor, document } = await mountEditor(longDocument(600));
+  const saved = await document.saveDocument();
+  await editor.navigateTo(await createDocumentLocation(saved, { pointer: `${BODY}/300` }));
+  const later = await mountEditor(longDocument(600));
+  later.editor.returnTo(editor.caretPlace()!);
+  const top = () => later.paragraphs()[300]!.getBoundingClientRect().top;
+  await expect.poll(() => Math.abs(top() - 400)).toBeLessThan(350);
+});
+
 test("a click stays where it is pressed after another place was shown", async () => {
   const { editor, document, root, select, paragraphs } = await mountEditor(longDocument(600));
   const location = await createDocumentLocation(await document.saveDocument(), {

@@ -128,7 +128,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     caretPlace() {
       if (!isDestroyed) surface.readSelection();
       const { state, selection } = session.snapshot;
-      return lengthBefore(state, selection.head);
+      return lengthBefore(state, (shownPlace?.() ?? selection).head);
     },
     returnTo(place) {
       surface.complete();
