@@ -319,6 +319,8 @@ describe("a list of marks", () => {
     "(columns: Name | Essay | Test | Oral)",
     "Marks%208B.md#page=1&lines=3-3\tIvo Maric | B | A | C",
     "Marks%208B.md#page=1&lines=4-4\tJon Falk | A | B | C",
+    "(columns: Class | Test | Room)",
+    "plan.md#page=1&lines=3-3\t8B | Monday | 12",
     "(text)",
     "notes.txt#page=1&lines=1-1\tCarl wrote the essay in class 8B.",
     "worksheet.pdf#page=1&block=b1\tQuestion 2 (5 marks)",
@@ -474,6 +476,18 @@ test("a column such as “Not excused” doesn't take the table its other headin
   );
   expect(answer).toMatch(/^This is what I found/);
   expect(quotes.map(([, text]) => text)).toEqual(["Ben Carter | 12 | 4"]);
+});
+
+test("a heading such as “Price / unit” doesn't shift the columns behind it", () => {
+  const found = [
+    "(columns: Item | Price / unit | Total)",
+    "offer.md#page=1&lines=3-3\tOak door | 3,450.00 | 6,900.00",
+    "offer.md#page=1&lines=4-4\tSteel door | 2,450.00 |",
+  ];
+  const answerTo = (question: string) =>
+    converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n")).answer;
+  expect(answerTo("What is the total of the oak door?")).toMatch(/^This is what I found/);
+  expect(answerTo("What is the total of the steel door?")).toMatch(/^I found no passage/);
 });
 
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
