@@ -101,9 +101,12 @@ export function isRunningText(text: string): boolean {
   return text.length >= 60 || endsAsSentence(text);
 }
 
+const NOT =
+  /(?<!\p{L})(?:(?:can)?not|nicht|(?:ca|do|does|did|is|are|was|were|has|have|had|wo|would|could|should)nt)(?!\p{L})|n['’]t(?!\p{L})/iu;
+
 /** Whether a text has a "not", as the title "Proposals that were not accepted" does. */
 export function hasNot(text: string): boolean {
-  return /(?<!\p{L})(?:not|nicht)(?!\p{L})|n['’]t(?!\p{L})/iu.test(text);
+  return NOT.test(text);
 }
 
 /** Whether a text has a few words and ends as a sentence does. */

@@ -508,6 +508,36 @@ test("a price is quoted from the table of every offer, in whatever kind of file"
   expect(quotesFor("What does the entrance door of Aldous & Co cost?")).toEqual([rows[1]]);
 });
 
+describe("who is asked for by what isn't so is not answered with whom it is so of", () => {
+  const found = [
+    "swimming.md#page=1&block=b1\tMia Keller can swim well.",
+    "swimming.md#page=1&block=b2\tSean Murphy cannot swim.",
+    "money.md#page=1&block=b1\tEmma Jones has paid for the trip.",
+    "rules.md#page=1&block=b1\tFood is allowed on the coach.",
+  ];
+  const converseAbout = (question: string) =>
+    converse([question], ALL_TOOLS, () => ["4 passages found.", ...found].join("\n"));
+
+  test.each(["Who can't swim?", "who cant swim", "Who cannot swim?", "Who can swim?"])(
+    "%s",
+    (question) => {
+      const { answer, quotes } = converseAbout(question);
+      expect(answer).toMatch(/^This is what I found/);
+      const expected = question === "Who can swim?" ? "Mia Keller" : "Sean Murphy";
+      expect(quotes[0]?.[1]).toContain(expected);
+    },
+  );
+
+  test.each(["Who has not paid?", "Who has paid no money?", "What is not allowed on the coach?"])(
+    "%s",
+    (question) => expect(converseAbout(question).answer).toMatch(/^I found no passage/),
+  );
+
+  test("Has Emma not paid?", () => {
+    expect(converseAbout("Has Emma not paid?").answer).toMatch(/^This is what I found/);
+  });
+});
+
 describe("an answer tells when documents that it doesn't quote say the same", () => {
   const answerFrom = (question: string, paths: readonly string[]) => {
     const lines = paths.map(

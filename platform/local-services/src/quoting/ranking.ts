@@ -13,6 +13,8 @@ export interface Topic {
   spoken?: Spoken;
   /** Whether it is asked what is not, as in "What isn't included?" */
   hasNot?: boolean;
+  /** Whether only a text that says what isn't so would answer, as for "Who can't swim?" */
+  seeksNot?: boolean;
 }
 
 export interface TopicWord {
@@ -55,6 +57,8 @@ const FACT_BONUS = 0.25;
 const FACT_BESIDE_BONUS = 0.15;
 /** How far beside, in characters. */
 const BESIDE = 20;
+/** The score bonus for a text that says what isn't so, where that is asked for. */
+const NOT_BONUS = 0.25;
 /** The score bonus for two words that are adjacent, as they are in the question. */
 const PHRASE_BONUS = 0.25;
 
@@ -84,9 +88,11 @@ export function bestQuotes(
   const scored = excerptsOf(sentences).map((excerpt) => {
     const share = shareOf(excerpt.found, weights);
     const hasFact = share > 0 && (topic.fact?.test(excerpt.text) ?? false);
+    const isOpposite = topic.seeksNot && !saysNot(`${excerpt.heading ?? ""}\n${excerpt.text}`);
     const bonus =
       (hasFact ? FACT_BONUS : 0) +
       (hasFact && isBesideFact(excerpt.text, topic) ? FACT_BESIDE_BONUS : 0) +
+      (topic.seeksNot && !isOpposite ? NOT_BONUS : 0) +
       PHRASE_BONUS * phraseWeight(excerpt, topic);
     const cost = WORTH_ADDING * (excerpt.length - 1);
     return {
@@ -96,6 +102,7 @@ export function bestQuotes(
       isAnswer:
         (hasFact || !topic.fact) &&
         !excerpt.lacksAnswer &&
+        !isOpposite &&
         hasEveryWord(excerpt, topic) &&
         !isDenied(excerpt, topic) &&
         !isAboutAnother(excerpt, topic),
@@ -159,6 +166,14 @@ function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
     ({ weight, isInherited }, word) =>
       (isInherited ? !isRow : weight < most) || (found[word] ?? 0) >= IS_THERE,
   );
+}
+
+const LACKING =
+  /(?<!\p{L})(?:no(?! of\b)|none|nobody|never|without|missing|kein\p{L}*|ohne)(?!\p{L})/iu;
+
+/** Whether a text says that something isn't so, or isn't there. */
+export function saysNot(text: string): boolean {
+  return hasNot(text) || LACKING.test(text);
 }
 
 /** Whether a text stands below a "not" that isn't asked for, as below "Proposals that were not accepted". */

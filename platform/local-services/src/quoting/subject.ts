@@ -6,7 +6,7 @@ import { dateStemsOf, isAmount, isDate, keywordsOf, stemOf, subjectsOf } from ".
 import { intentOf, isFollowUp, LONGEST_OPENING } from "./intent.ts";
 import type { Passage } from "./passages.ts";
 import type { Spoken } from "./placement.ts";
-import { IS_THERE, type Quote, type Topic } from "./ranking.ts";
+import { IS_THERE, type Quote, saysNot, type Topic } from "./ranking.ts";
 import type { Turn } from "./turn.ts";
 
 /**
@@ -114,9 +114,22 @@ export function subjectOf({ request, earlier }: Turn): Subject {
     isMore,
     spoken: spokenIn(asked?.text ?? ""),
     hasNot: hasNot(asked?.text ?? ""),
+    seeksNot: seeksNot(asked?.text ?? ""),
     repeatWorth: isMore ? 0 : repeatWorth(request.text),
     ...(fact && { fact }),
   };
+}
+
+/** What a question says of a condition, as in "What happens if I can't pay?" */
+const CONDITION = /(?<=\p{L}\s+)(?:if|when|unless|because|wenn|falls)\s.*/isu;
+
+/** Whether it is asked who or what isn't, hasn't or can't: in "Isn't it free?", that is only doubted. */
+function seeksNot(message: string): boolean {
+  const text = message.slice(0, LONGEST_OPENING).replace(CONDITION, "");
+  return (
+    /\b(?:who(?:m|se)?|what|which|when|where|wer|wen|was|welche\p{L}?|wann)\b/iu.test(text) &&
+    saysNot(text)
+  );
 }
 
 /** A thing and its number, as in "question 3", and a number and its unit, as in "3 points". */

@@ -101,6 +101,8 @@ const STOP_WORDS = new Set(
   our out over own per please same shall she should so some such than that the their them then there
   these they this those through to too under until up upon us very was we were what when where
   whether which while who whom whose why will with within without would yes yet you your
+  cannot cant dont doesnt didnt isnt arent wasnt werent hasnt havent hadnt wont wouldnt couldnt shouldnt
+  whats whens wheres whos
   aber als am an auch auf aus bei bin bis da das dass dem den der des die dies diese dieser dieses
   doch du durch ein eine einem einen einer eines er es für hat haben ich ihr im in ist ja kann können
   man mit muss nach nicht noch nur ob oder sich sie sind so um und uns von vor wann warum was wenn
