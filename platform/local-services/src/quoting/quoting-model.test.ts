@@ -538,6 +538,13 @@ describe("who is asked for by what isn't so is not answered with whom it is so o
   });
 });
 
+test("each sentence of a paragraph that answers is quoted", () => {
+  const sentences = ["Tom Brennan was late on Monday.", "Wei Chen was late on Thursday."];
+  const found = `notes.md#page=1&lines=3-3\t${sentences.join(" ")} The bus was full on Friday.`;
+  const { quotes } = converse(["Who was late?"], ALL_TOOLS, () => `1 passage found.\n${found}`);
+  expect(quotes.map(([, text]) => text)).toEqual(sentences);
+});
+
 describe("an answer tells when documents that it doesn't quote say the same", () => {
   const answerFrom = (question: string, paths: readonly string[]) => {
     const lines = paths.map(

@@ -71,8 +71,8 @@ const MOST_SENTENCES = 3;
 const WORTH_ADDING = 0.08;
 
 /**
- * The quotes that answer best, one from each place, best first. Words that occur in fewer sentences
- * weigh more, however many documents say the same.
+ * The quotes that answer best, best first: one from each place, unless several of its sentences answer. Words
+ * that occur in fewer sentences weigh more, however many documents say the same.
  */
 export function bestQuotes(
   passages: readonly Passage[],
@@ -324,20 +324,28 @@ function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0);
 }
 
-function chooseBest(quotes: (Quote & { hasFact: boolean })[], limit: number): Quote[] {
+function chooseBest(
+  quotes: (Quote & { hasFact: boolean; length: number })[],
+  limit: number,
+): Quote[] {
   const ranked = quotes.toSorted((one, other) => other.score - one.score);
   const best = ranked[0];
   if (!best || best.score <= 0) return [];
-  const chosen = new Map<string, Quote>();
+  const chosen: Quote[] = [];
   for (const quote of ranked) {
-    if (chosen.size === limit) break;
+    if (chosen.length === limit) break;
     const isAsGood = quote.score >= best.score * AS_GOOD && (quote.hasFact || !best.hasFact);
-    const isKnown = [...chosen.values()].some(
-      ({ text }) => text.includes(quote.text) || quote.text.includes(text),
+    // Each sentence of a place may name another one of those who were late.
+    const isWhole = quote.isAnswer && quote.length === 1;
+    const isKnown = chosen.some(
+      ({ text, target }) =>
+        text.includes(quote.text) ||
+        quote.text.includes(text) ||
+        (target === quote.target && !isWhole),
     );
-    if (isAsGood && !isKnown && !chosen.has(quote.target)) chosen.set(quote.target, quote);
+    if (isAsGood && !isKnown) chosen.push(quote);
   }
-  return [...chosen.values()];
+  return chosen;
 }
 
 /** How likely a sentence is to be informative. A heading suggests that the text after it is. */
