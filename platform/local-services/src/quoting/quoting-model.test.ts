@@ -171,6 +171,19 @@ test.each(["What is the notice period?", "How long is the notice period?"])(
   },
 );
 
+test.each(["When is the invoice due?", "What is the due date of the invoice?"])(
+  "the date of a document isn't taken for the day on which something is due: %s",
+  (question) => {
+    const date = "Invoice%207.pdf#page=1&block=b1\tTo: Ada Lind Date: 1 July 2026";
+    const due = "Invoice%207.pdf#page=1&block=b2\tThe amount is due on 22 July 2026.";
+    const answerTo = (...found: string[]) =>
+      converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n"));
+    expect(answerTo(date).answer).toMatch(/^I found no passage/);
+    expect(answerTo(date, due).answer).toMatch(/^This is what I found:\n\n“The amount is due/);
+    expect(answerTo(date, due).quotes).toHaveLength(1);
+  },
+);
+
 test("a search is repeated until all documents have been read", () => {
   let searches = 0;
   const { used, quotes } = converse(["When is the rent due?"], ALL_TOOLS, (name, args) =>

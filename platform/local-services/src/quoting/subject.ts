@@ -193,7 +193,9 @@ function repeatWorth(text: string): number {
 }
 
 function topicWords(text: string): string[] {
-  const words = keywordsOf(text.replace(WISH, " ")).filter((word) => !ASKING.has(word));
+  // Documents write "due on 3 May" more often than "due date".
+  const asked = text.replace(WISH, " ").replace(/\bdue date/gi, "due");
+  const words = keywordsOf(asked).filter((word) => !ASKING.has(word));
   const byStem = new Map(words.toReversed().map((word) => [stemOf(word), word]));
   return [...byStem.values()].toReversed().slice(0, MOST_WORDS);
 }

@@ -28,7 +28,7 @@ const GROUPS = `
   chief ceo director
   job work position employment
   repair fix maintain
-  deadline due date
+  deadline due
   late overdue delay
   problem defect fault
   incident outage disruption
