@@ -9,8 +9,8 @@
  * with them, and none is an abbreviation.
  */
 const SMALL_WORDS = {
-  en: "the a an of to and is are by for with on at from this that it its be shall may any each either if in as or no not",
-  de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am an auf bei er sie es wird werden nicht oder wenn in kein keine",
+  en: "the a an of to and is are by for with on at from this that it its be shall may any each either if in as or no not we you he she they there please",
+  de: "der die das den dem des ein eine einen einer und ist sind für mit von zu zum zur im am an auf bei er sie es wird werden nicht oder wenn in kein keine wir bitte",
   fr: "a le la les un une des du de et est sont pour avec par sur au aux il elle ce cette en dans ne pas ou si",
   es: "a el la los las un una del de y es son para con por sobre al se este esta en no o si día",
   it: "a il lo la gli le un una del della dei di e è sono per con da al nel si questo questa in non o se",

@@ -47,6 +47,7 @@ test.each([
   ["On 5 May **Cllr.** Miller pays the rent [1](a.pdf).", "… Miller pays the rent."],
   ["The house is sold. The tenant pays the rent [1](a.pdf).", "The tenant pays the rent."],
   ["It is sold [1](a.pdf). Keller pays the rent [2](a.pdf).", "Keller pays the rent."],
+  ["It costs 9 euros a pupil. Please pay by 7 May [1](a.pdf).", "Please pay by 7 May."],
 ])("a claim that may lack its start is marked: %j", (markdown, claim) => {
   const offset = markdown.lastIndexOf("[");
   expect(claimAt(markdown, offset, { marksCut: true })).toBe(claim);
