@@ -654,6 +654,31 @@ test("what is typed at once with a picked tool is kept, however busy pdf.js is",
   expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid in May" }]);
 });
 
+test("the tools appear once the page takes what they make", async () => {
+  const page = await browser.newPage(await leasePdf());
+  onTestFinished(() => page.close());
+  // pdf.js draws in animation frames.
+  await page.addInitScript(() => {
+    const { requestAnimationFrame } = window;
+    const held: FrameRequestCallback[] = [];
+    window.requestAnimationFrame = (callback) => held.push(callback);
+    addEventListener("goOn", () => {
+      window.requestAnimationFrame = requestAnimationFrame;
+      for (const callback of held) requestAnimationFrame(callback);
+    });
+  });
+  await loadViewer(page);
+  const viewer = driveViewer(page);
+  await viewer.pdfPage(1).and(viewer.frame.locator(".loadingIcon")).waitFor();
+  expect(await viewer.button("Add text").isVisible()).toBe(false);
+  await viewer.frame.locator("body").evaluate(() => dispatchEvent(new Event("goOn")));
+  await viewer.button("Add text").click();
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  await page.keyboard.type("Paid in May");
+  const saved = await unopened(await viewer.export()).listAnnotations();
+  expect(saved).toMatchObject([{ text: "Paid in May" }]);
+});
+
 test("a picked tool works at once while a page with annotations is being drawn", async () => {
   const prepared = unopened(await leasePdf());
   const [match] = await prepared.findText("deposit is paid", 0);

@@ -117,7 +117,7 @@ function zoomControls({ pages, zoom }: ToolbarParts): HTMLElement {
   );
 }
 
-function toolButtons({ state, protection }: ToolbarParts): HTMLElement {
+function toolButtons({ pages, state, protection }: ToolbarParts): HTMLElement {
   const buttons = TOOLS.map(([tool, icon, label]) => {
     const button = toggleButton(icon, label, () =>
       state.update({ interactionMode: state.current.interactionMode === tool ? null : tool }),
@@ -128,6 +128,15 @@ function toolButtons({ state, protection }: ToolbarParts): HTMLElement {
   const group = element("div", { className: "Ormskel-Tools" }, ...buttons);
   // In a large file that takes a second, and whoever begins by then loses that if nothing can be saved.
   group.onpointerenter = () => void protection.confirmedAccess();
-  protection.follow(() => (group.hidden = protection.access !== "all"));
+  let isPageReady = false;
+  const update = () => (group.hidden = !isPageReady || protection.access !== "all");
+  protection.follow(update);
+  // A page takes no text or stroke before it is drawn, which lasts seconds for a map. A broken one never does.
+  const onReady = () => {
+    isPageReady = true;
+    update();
+  };
+  pages.events.on("annotationeditorlayerrendered", onReady);
+  pages.events.on("pagerendered", ({ error }: { error: Error | null }) => error && onReady());
   return group;
 }
