@@ -217,14 +217,17 @@ test("the caret is where it was for who comes back by keyboard, whatever was cha
   expect((await textsOf(document)).join()).toMatch(/twox three$/);
 });
 
-test("a click in the margin puts the caret into the line beside it", async () => {
+test.each([
+  ["in the margin", 20],
+  ["beside the page", 250],
+])("a click %s puts the caret into the line there", async (_, distance) => {
   const { document, paragraphs } = await mountEditor(
     docxOf(["one", "two", "three"].map((text) => paragraph(text))),
   );
   const { left, right, top } = paragraphs()[1]!.getBoundingClientRect();
-  await clickAt(right + 20, top + 8);
+  await clickAt(right + distance, top + 8);
   await press("x");
-  await clickAt(left - 20, top + 8);
+  await clickAt(left - distance, top + 8);
   await press("y");
   expect(await textsOf(document)).toEqual(["one", "ytwox", "three"]);
 });

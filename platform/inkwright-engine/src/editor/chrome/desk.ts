@@ -39,6 +39,13 @@ export class Desk {
     this.#spread.append(margin);
   }
 
+  /** Whether the mouse is on the bare desk, and not on a sheet, a card or a scroll bar. */
+  isBareAt({ target, offsetX, offsetY }: MouseEvent): boolean {
+    if (target === this.dom)
+      return offsetX < this.dom.clientWidth && offsetY < this.dom.clientHeight;
+    return target === this.#spread || (target as Element).parentNode === this.#spread;
+  }
+
   /** Sets the zoom. */
   set(factor: number | "fit"): void {
     this.fits = factor === "fit";

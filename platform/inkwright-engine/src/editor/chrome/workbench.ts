@@ -8,6 +8,7 @@ import type { Session } from "../commands/session.ts";
 import { createAuthorColors } from "../projection/author-colors.ts";
 import { createProjector } from "../projection/project.ts";
 import sheetStyles from "../projection/sheets.css?raw";
+import { placeOf } from "../surface/input.ts";
 import { type Marking, Surface } from "../surface/surface.ts";
 import { uprightPicture } from "../surface/upright-picture.ts";
 import cardStyles from "./cards.css?raw";
@@ -139,6 +140,14 @@ export class Workbench {
         afterRelease(event, () =>
           this.#popups.menu(items, new DOMRect(event.clientX, event.clientY)),
         );
+    });
+    // Whoever clicks beside the sheets would otherwise type into nothing.
+    this.#desk.dom.addEventListener("mousedown", (event) => {
+      if (event.button !== 0 || !this.#desk.isBareAt(event)) return;
+      event.preventDefault();
+      const place = placeOf(this.surface.view, event);
+      if (place) this.#session.select(place);
+      this.focusText();
     });
     this.surface.addMarker(() => this.#heldSelection());
     this.#dom.addEventListener(

@@ -258,7 +258,8 @@ function selectTarget(session: Session, view: EditorView, event: InputEvent): vo
   if (selection) session.select(selection);
 }
 
-function placeOf(view: EditorView, event: MouseEvent): Selection | undefined {
+/** The place in the text at or beside the mouse. */
+export function placeOf(view: EditorView, event: MouseEvent): Selection | undefined {
   const position = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos;
   return position === undefined ? undefined : selectionBetween(view.state.doc, position, position);
 }
