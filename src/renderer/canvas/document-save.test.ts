@@ -208,7 +208,7 @@ test("keeping the edits overwrites only the revision that the person was asked a
 
 test.each([
   ["they pause", () => {}, false],
-  ["they save", ({ desktop }) => desktop.emit({ type: "save-requested" }), true],
+  ["they pause after saving", ({ desktop }) => desktop.emit({ type: "save-requested" }), false],
   ["they choose another tab", () => selectTab(tabIdAt(0)), true],
 ] as const satisfies [string, (app: Editing) => unknown, boolean][])(
   "whoever types on is asked about a conflict only when %s, and nothing is lost",

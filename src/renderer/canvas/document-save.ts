@@ -69,12 +69,7 @@ interface SaveOptions {
  * Rejects on failure.
  */
 export async function saveOpenDocument(options?: SaveOptions): Promise<PageSaveOutcome> {
-  const outcome = isInConflict() ? "refused" : await save(options);
-  if (outcome === "refused" && !options?.isUnasked) askAboutConflict();
-  return outcome;
-}
-
-async function save(options: SaveOptions | undefined): Promise<PageSaveOutcome> {
+  if (isInConflict()) return "refused";
   const document = loadedDocument();
   const saving = options ? desktop().saveOpenDocument(options) : desktop().saveOpenDocument();
   const result = await saving.catch((error) => {
@@ -111,7 +106,7 @@ export function noteConflict(
   }
 }
 
-/** Asks at once about a conflict on screen, for a person who is saving or leaving the document. */
+/** Asks at once about a conflict on screen, for a person who is leaving the document. */
 export function askAboutConflict(): void {
   const { document, diskSync } = onScreen.get() ?? {};
   if (diskSync?.phase === "conflict") {
