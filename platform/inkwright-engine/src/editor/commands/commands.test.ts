@@ -593,6 +593,18 @@ test("a new row has the font and the direction of the row above", async () => {
   );
 });
 
+test("in review mode, each cell of a new row looks like the one above, and not like the one before", async () => {
+  const rows = table([[paragraph(run("Total", ARIAL)), "900"]]);
+  const { document, session, at } = await sessionOn(docxOf([rows, paragraph("end")]));
+  session.setMode("review");
+  session.select(caretAt(at("900", 0).key, 3));
+  for (const text of ["Waste", "50"]) {
+    session.run(goToCell(1));
+    session.run(typeText(text));
+  }
+  expect(await markupOf(document)).toMatch(/<sz val="28"\/><\/rPr><t>Waste<.*<r><t>50</);
+});
+
 test("in text that runs from right to left, Align Right is the format's left", async () => {
   const { document, session, at } = await sessionOn(docxOf(paragraph("שלום", "<w:bidi/>")));
   session.select(caretAt(at("שלום", 0).key, 0));

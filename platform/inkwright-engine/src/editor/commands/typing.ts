@@ -1,4 +1,4 @@
-import { splitParagraph } from "../../edits/blocks.ts";
+import { containerOf, splitParagraph } from "../../edits/blocks.ts";
 import { deleteContent, type Edited } from "../../edits/deletions.ts";
 import type { Editing } from "../../edits/editing.ts";
 import { showsPlaceholder } from "../../edits/enclosures.ts";
@@ -16,6 +16,7 @@ import { contentOfText } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { type FormattedContent, replaceContent } from "../../edits/text.ts";
+import { blocksOf } from "../../model/blocks.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue } from "../../model/properties.ts";
@@ -32,7 +33,6 @@ import {
   isHidden,
   type Snapshot,
   selectedStretches,
-  storyAround,
   withWholeChoices,
 } from "./selection.ts";
 
@@ -101,8 +101,8 @@ function lookFromAbove(
   editing: Editing,
 ): XmlElement[] | undefined {
   if (editing.author === null || plainTextOf(paragraph) !== "") return undefined;
-  const story = storyAround(state, paragraph.key);
-  const above = story[story.indexOf(paragraph) - 1];
+  const blocks = blocksOf(containerOf(state, paragraph.key));
+  const above = blocks[blocks.indexOf(paragraph) - 1];
   const isSplit = above && hasOwnMark(above, editing) && styleIdOf(above) === styleIdOf(paragraph);
   return isSplit ? lookOfText(piecesOf(above)) : undefined;
 }
