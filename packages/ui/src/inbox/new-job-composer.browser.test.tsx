@@ -187,6 +187,7 @@ test("a PDF is previewed and goes with the start; another file opens outside", a
   await seen("It is damaged.");
   await button("Close b.PDF").click();
   await card("a.pdf").dblClick();
+  await seen("Preview of a.pdf, read-only");
   await expect
     .poll(() => mount.mock.lastCall)
     .toEqual([0, "/work/a.pdf", "/work/a.pdf", expect.any(Function)]);

@@ -34,9 +34,10 @@ export function NewJobComposer(props: NewJobComposerProps) {
   const Layout = screen.mode === "documents" ? TwoColumns : OneColumn;
   return (
     <div className="relative h-full min-h-0 flex-1" {...screen.dropZoneProps}>
-      <p aria-live="polite" aria-atomic className="sr-only">
-        {screen.isSampleReady && "Sample agreement added. Question, editable."}
-      </p>
+      <div aria-live="polite" className="sr-only">
+        {screen.isSampleReady && <p>Sample agreement added. Question, editable.</p>}
+        {screen.previewing && <p>Preview of {screen.previewing.name}, read-only</p>}
+      </div>
       <div inert={sessions.picker !== undefined} className="relative h-full overflow-y-auto">
         <Layout screen={screen} sessions={sessions} />
       </div>
