@@ -443,15 +443,14 @@ test("a comment in Arabic is typed and shown from right to left", async () => {
   await expect.poll(() => directionOf(page.getByText("أحسنت!", { exact: true }))).toBe("rtl");
 });
 
-test("a commented passage is marked as one, and leads to its card, which is told with its paragraph", async () => {
-  const { root, paragraphs } = await mountEditor(REVIEWED);
+test("a commented passage is marked as one, and leads to its card, told with its paragraph as it now reads", async () => {
+  const { root } = await mountEditor(REVIEWED);
   const passage = () => root.querySelector('[role="mark"]');
   await expect.poll(() => passage()?.textContent).toBe("price");
   const card = () => root.getElementById(passage()!.getAttribute("aria-details")!);
   await expect.poll(() => card()?.ariaLabel).toBe("Comment by Ann: Too high?");
-  expect(card()!.querySelector("button")!.ariaDescribedByElements).toEqual([
-    paragraphs().find((each) => each.contains(passage())),
-  ]);
+  const pins = () => [...root.querySelectorAll("article .pin")];
+  expect(pins().map((pin) => pin.ariaDescription)).toEqual(["in sixty days", "extra", "price"]);
 });
 
 test("every author's words can be read where a comment or a change is marked", async () => {

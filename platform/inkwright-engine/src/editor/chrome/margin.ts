@@ -241,11 +241,17 @@ export class Margin {
   }
 }
 
-/** Has screen readers read the paragraph that a card is about after the card's name. */
+/** Has screen readers read the paragraph that a card is about after the card's name, without what is deleted there. */
 function describe(card: HTMLElement, paragraph: HTMLElement | undefined): void {
+  if (!paragraph) return;
   const pin = card.querySelector(".pin")!;
-  if (paragraph && pin.ariaDescribedByElements?.[0] !== paragraph)
-    pin.ariaDescribedByElements = [paragraph];
+  const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT);
+  let description = "";
+  while (texts.nextNode()) {
+    const { data, parentElement } = texts.currentNode as Text;
+    if (!parentElement!.closest("del")) description += data;
+  }
+  if (pin.ariaDescription !== description) pin.ariaDescription = description;
 }
 
 /** Whether a reply has been typed in a card, and not sent yet. */
