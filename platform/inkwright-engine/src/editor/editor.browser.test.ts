@@ -453,6 +453,23 @@ test("a commented passage is marked as one, and leads to its card, told with its
   expect(pins().map((pin) => pin.ariaDescription)).toEqual(["in sixty days", "extra", "price"]);
 });
 
+test("each button of a card is told with the change or the comment that it acts on", async () => {
+  const { root } = await mountEditor(REVIEWED);
+  await expect.element(button("Resolve")).toBeVisible();
+  const buttons = [...root.querySelectorAll("article :is(header, footer) button")];
+  const told = ({ ariaLabel, ariaDescribedByElements: about }: Element) =>
+    `${ariaLabel}: ${about?.[0]?.textContent}`;
+  expect(buttons.map(told)).toEqual([
+    "Accept: Replaced thirty with sixty",
+    "Reject: Replaced thirty with sixty",
+    "Accept: Inserted extra",
+    "Reject: Inserted extra",
+    "Resolve: Too high?",
+    "Edit: Too high?",
+    "Delete: Too high?",
+  ]);
+});
+
 test("every author's words can be read where a comment or a change is marked", async () => {
   const authors = ["Ann", "Bob", "Cem", "Dora", "Eve", "Finn", "Gus", "Hana"];
   const written = authors.map((author, id) =>

@@ -77,7 +77,7 @@ export function drawCard(annotation: Annotation, context: CardContext): HTMLElem
   const content = thread ? threadContent(thread, context) : changeContent(changes, context);
   const said = thread ? thread.comment.text : content.at(-1)!.textContent;
   const label = `${thread ? "Comment" : "Change"} by ${author ?? "an unnamed author"}: ${beginningOf(said)}`;
-  return create(
+  const card = create(
     "article",
     {
       id: cardId(annotation),
@@ -92,6 +92,10 @@ export function drawCard(annotation: Annotation, context: CardContext): HTMLElem
     ),
     create("div", { class: "content" }, ...content),
   );
+  // Whoever goes from button to button hears "Accept" again and again, and has to know what.
+  for (const each of card.querySelectorAll(":is(header, footer) button"))
+    each.ariaDescribedByElements = [each.closest("section, .content")!.querySelector("p")!];
+  return card;
 }
 
 /**
