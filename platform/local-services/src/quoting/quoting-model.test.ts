@@ -416,6 +416,23 @@ test("what somebody else does is part of the question, as in “When should Jack
   expect(quotesFor("I need to see when Jack was late")[0]?.[1]).toContain("11 November");
 });
 
+test.each([
+  ["Who got a 5?", "Paul Roth | 5"],
+  ["Whose essay was handed in on 5 November?", "Olivia Grant | 5 November"],
+])("the 5 of “5 November” is no mark, but a day: %s", (question, expected) => {
+  const found = [
+    "(columns: Pupil | Essay handed in)",
+    "received.docx#page=1&block=b1\tOlivia Grant | 5 November",
+    "(columns: Pupil | Mark)",
+    "marks.docx#page=1&block=b2\tPaul Roth | 5",
+  ];
+  const { answer, quotes } = converse([question], ALL_TOOLS, () =>
+    ["2 passages found.", ...found].join("\n"),
+  );
+  expect(answer).toMatch(/^This is what I found/);
+  expect(quotes.map(([, text]) => text)).toEqual([expected]);
+});
+
 test("a figure in a column that the question doesn't name answers when no other row has it", () => {
   const found = [
     "(columns: Supplier | Net | Paid on)",

@@ -1,4 +1,4 @@
-import { dateOrderOf } from "@kyr/node-kit/dates.ts";
+import { dateOrderOf, withDates } from "@kyr/node-kit/dates.ts";
 import { hasNot, languageOf } from "@kyr/node-kit/prose.ts";
 import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
@@ -235,6 +235,11 @@ function quotableIn({ text }: Passage): string[] {
   return isRow ? [text] : sentencesOf(text);
 }
 
+/** The 12 of "12 November" is no mark or number of something. A day that is asked for is found as a date. */
+function withoutDays(text: string): string {
+  return withDates(text, (date) => date.replace(/(?<!\d)\d\d?(?!\d)/g, " "));
+}
+
 /** The passages' sentences, each with its match strength for every word. */
 function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
   const { words, spoken } = topic;
@@ -246,7 +251,7 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
     const name = clauseNameIn(words, passage);
     const sentences = quotableIn(passage).map((text) => ({
       text,
-      stems: [...name, ...subjectsOf(text, language), ...dateStemsOf(text, dateOrder)],
+      stems: [...name, ...subjectsOf(withoutDays(text), language), ...dateStemsOf(text, dateOrder)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const inPath = subjectsOf(path);
