@@ -101,6 +101,7 @@ export function bestQuotes(
       hasFact,
       isAnswer:
         (hasFact || !topic.fact) &&
+        !isMereNumber(topic) &&
         !excerpt.lacksAnswer &&
         !isOpposite &&
         hasEveryWord(excerpt, topic) &&
@@ -111,6 +112,11 @@ export function bestQuotes(
     };
   });
   return chooseBest(withoutLesserAnswers(scored, topic), limit);
+}
+
+/** Whether a question has nothing but a small number, as "Who got a 5?" does: that may be a mark, a row or a day. */
+function isMereNumber({ words }: Topic): boolean {
+  return words.length > 0 && words.every(({ stem }) => /^\d{1,2}$/.test(stem));
 }
 
 /** Leaves out the answers that lack what another one has: the price of the item, but from another bidder. */
