@@ -390,6 +390,25 @@ test("a hidden chat is published as a pill, turns unread, and comes forward for 
   expect(desktop.requestAppAction).toHaveBeenCalledTimes(3);
 });
 
+test("the floating chat keeps the keyboard when it is opened, and isn't hidden before it has its new place", async () => {
+  const desktop = await openWindow([job("a")]);
+  await show("a");
+  openPdf(desktop);
+  const kinds = () => desktop.setChatOverlay.mock.calls.map(([overlay]) => overlay?.kind ?? null);
+  await page.getByRole("button", { name: /^Hide the chat/ }).click();
+  await expect.poll(() => kinds().at(-1)).toBe("pill");
+  desktop.setChatOverlay.mockClear();
+  for (const [presentation, kind] of [
+    ["overlay", "card"],
+    ["hidden", "pill"],
+  ] as const) {
+    const action = { kind: "chat-presentation", presentation } as const;
+    desktop.emit({ type: "app-action-requested", action });
+    await expect.poll(() => kinds().at(-1)).toBe(kind);
+  }
+  expect(kinds()).not.toContain(null);
+});
+
 test("toasts are placed beside a viewer view, and show through it where they don't fit", async () => {
   const desktop = await openWindow([job("a")], { mountViewerDocument: () => ({ known: false }) });
   const view = () => desktop.setViewerBounds.mock.lastCall?.[1];

@@ -26,11 +26,11 @@ export const overlayKind = derive(
 
 const isUnread = derive([selectedCanvas], (canvas) => canvas?.chat === "hidden" && canvas.unread);
 
-/** The slot's last report. It holds only for the kind that it was measured for. */
+/** The slot's last report, which holds until the slot has been measured for another kind. */
 const slot = createStore<(OverlayRect & { kind: ChatOverlay["kind"] }) | null>(null);
 
 const placement = derive([slot, overlayKind, isUnread], (measured, kind, unread) =>
-  measured?.kind === kind ? { ...measured, unread } : null,
+  measured && kind ? { ...measured, unread } : null,
 );
 
 /** Docks, floats or hides the selected job's chat, if the job has a canvas. */
@@ -51,6 +51,10 @@ export function noticeChatActivity(agentId: string, parts: readonly ChatPart[]):
 /** Takes the place that the layout has reserved for the overlay, or null while it has none. */
 export function setChatOverlayRect(rect: OverlayRect | null): void {
   const kind = overlayKind.get();
+  const shown = slot.get();
+  // Between the pill and the card the view stays where it is. Hidden, it would lose the keyboard to whatever had the
+  // focus before in this page, and a space that the person types would press that.
+  if (!rect && kind && shown && shown.kind !== kind) return;
   slot.set(rect && kind && { ...rect, kind });
 }
 
