@@ -24,7 +24,7 @@ export interface Spoken {
 }
 
 /** Where a row or text has one of the question's stems, or lacks it. */
-type Place = "right" | "other column" | "other words";
+type Place = "right" | "column name" | "other column" | "other words";
 
 const isFigure = (stem: string) => /^\d+(?:\.\d+)?$/.test(stem);
 const stemsOf = (text: string) => [...subjectsOf(text), ...dateStemsOf(text)];
@@ -70,7 +70,12 @@ export function placement(
 ): Map<string, Place> {
   const isBelow = (word: string, number: string) =>
     columns.some(({ name, cell }) => name.includes(word) && cell.includes(number));
+  const { stems } = spoken;
   const numbered = spoken.numbered.map(([thing = "", number = ""]): [string, Place] => {
+    // The 1 of "Who missed test 1?" only says which column is meant, and is no figure that stands in the row.
+    const isSaidOnce = stems.indexOf(number) === stems.lastIndexOf(number);
+    if (isSaidOnce && columns.some(({ name }) => areAdjacent(thing, number, name)))
+      return [number, "column name"];
     const isThere =
       isBelow(thing, number) ||
       texts.some((text) => areAdjacent(thing, number, text)) ||

@@ -369,6 +369,18 @@ describe("a list of marks", () => {
   ])("no row answers: %s", (question) => {
     expect(answerTo(question).answer).toMatch(/^I found no passage/);
   });
+  test("the 1 of “test 1” is part of a column's name, and no figure in a row", () => {
+    const rows = [
+      "(columns: No. | Name | Test 1 | Homework missing)",
+      "marks.docx#page=1&block=d1\t1 | Anna Lenz | 13 | 3",
+      "marks.docx#page=1&block=d2\t2 | Bela Orban | absent | 1",
+      "marks.docx#page=1&block=d3\t3 | Carl Busch | 20 | 1",
+    ];
+    const { answer } = converse(["Who missed test 1?"], ALL_TOOLS, () =>
+      ["3 passages found.", ...rows].join("\n"),
+    );
+    expect(answer).not.toMatch(/^This is what I found/);
+  });
   test("a class that stands once for several rows counts for each of them", () => {
     const rows = [
       "(columns: Class | Name | Essay | Test)",

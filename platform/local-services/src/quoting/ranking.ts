@@ -273,7 +273,10 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
     // What stands above a table is said of none of its rows in particular.
     const isMeant =
       columns.length === 0 ||
-      words.some(({ stem }) => nearby.has(stem) || haveSynonym(nearby, stem));
+      words.some(
+        ({ stem }) =>
+          places.get(stem) !== "column name" && (nearby.has(stem) || haveSynonym(nearby, stem)),
+      );
     const row = { ...passage, lacksAnswer: spoken ? lacksAnswer(spoken, columns) : false };
     return { row, sentences, heading: new Set(above), nearby, inDocument, places, isMeant };
   });
@@ -286,6 +289,7 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
       const found = words.map(({ stem }) => {
         // An amount tells by itself which row is meant.
         const place = isAmount(stem) ? "right" : (places.get(stem) ?? "right");
+        if (place === "column name") return IN_HEADING;
         // Where some passages have a word in its place, it means nothing elsewhere.
         if (!isMeant || (place !== "right" && placed.has(stem))) return 0;
         if (place === "other column" && own.has(stem)) return NEARBY;
