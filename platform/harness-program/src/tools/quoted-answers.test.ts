@@ -113,7 +113,7 @@ test.each([
       "Offer Miller.md": offer("3,450.00", "2,890.00"),
     });
     const answer = await answerTo(question, use);
-    expect(answer).toMatch(/^This is what I found/);
+    expect(answer).toMatch(/^This fits your question best/);
     expect(Array.from(answer.matchAll(/“(.*?)” \[/g), ([, quote]) => quote)).toEqual(expected);
   },
 );
@@ -159,7 +159,7 @@ test("a search shows what a list's item completes, and the local model heeds a �
     /\n\(below: Proposals that were not accepted:\)\n\S+\t• The roof is flat\.$/,
   );
   expect(await answerTo("Is the roof flat?", use)).toMatch(/^I found no passage/);
-  expect(await answerTo("Is the cellar dry?", use)).toMatch(/^This is what I found/);
+  expect(await answerTo("Is the cellar dry?", use)).toMatch(/^This fits your question best/);
 });
 
 test.each([
@@ -175,7 +175,9 @@ test.each([
   });
   const answer = await answerTo(question, use);
   expect(answer).toContain(figure);
-  expect(answer).toMatch(kind === "found" ? /^This is what I found/ : /^I found no passage/);
+  expect(answer).toMatch(
+    kind === "found" ? /^This fits your question best/ : /^I found no passage/,
+  );
 });
 
 test("what stands below a title with a “not” doesn't answer what is asked without one", async () => {
@@ -185,7 +187,7 @@ test("what stands below a title with a “not” doesn't answer what is asked wi
   });
   expect(await answerTo("Which proposals are accepted?", use)).not.toContain("The roof is flat.");
   expect(await answerTo("Which proposals are accepted?", use)).toContain("The cellar is larger.");
-  expect(await answerTo("Is the cellar larger?", use)).toMatch(/^This is what I found/);
+  expect(await answerTo("Is the cellar larger?", use)).toMatch(/^This fits your question best/);
   expect(await answerTo("Which proposals are not accepted?", use)).toContain("The roof is flat.");
 });
 

@@ -179,10 +179,24 @@ test.each(["When is the invoice due?", "What is the due date of the invoice?"])(
     const answerTo = (...found: string[]) =>
       converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n"));
     expect(answerTo(date).answer).toMatch(/^I found no passage/);
-    expect(answerTo(date, due).answer).toMatch(/^This is what I found:\n\n“The amount is due/);
+    expect(answerTo(date, due).answer).toMatch(
+      /^This fits your question best. See whether it answers it:\n\n“The amount is due/,
+    );
     expect(answerTo(date, due).quotes).toHaveLength(1);
   },
 );
+
+test("a “when” behind another question word gives a condition, and asks for no time", () => {
+  const found = [
+    "rules.pdf#page=1&block=a1\tA pupil who misses a test with an excuse writes it within two weeks.",
+    "rules.pdf#page=1&block=a2\tA pupil who misses a test without an excuse gets the mark F.",
+  ];
+  const question = "What happens when a pupil misses a test without an excuse?";
+  const { quotes } = converse([question], ALL_TOOLS, () =>
+    ["2 passages found.", ...found].join("\n"),
+  );
+  expect(quotes.map(([, text]) => text)).toContainEqual(expect.stringContaining("the mark F"));
+});
 
 test("a search is repeated until all documents have been read", () => {
   let searches = 0;
@@ -287,7 +301,7 @@ test("what a list says about somebody is found, also when their own paper bears 
   const answerTo = (question: string) =>
     converse([question], ALL_TOOLS, () => ["3 passages found.", ...found].join("\n")).answer;
   expect(answerTo("What is Emma Clark's total?")).toMatch(
-    /^This is what I found:\n\n“6 \| Emma Clark \| 17”/,
+    /^This fits your question best. See whether it answers it:\n\n“6 \| Emma Clark \| 17”/,
   );
   expect(answerTo("What is Emma Clark's total?")).not.toContain("Emma Clarke");
   expect(answerTo("What is the total in Emma Clark.docx?")).not.toContain("17");
@@ -355,7 +369,7 @@ describe("a list of marks", () => {
     ["What gives 34 points?", ["1 \\| Anna"]],
   ])("%s", (question, beginnings) => {
     const { answer, quotes } = answerTo(question);
-    expect(answer).toMatch(/^This is what I found/);
+    expect(answer).toMatch(/^This fits your question best/);
     expect(quotes.map(([, text]) => text)).toEqual(
       beginnings.map((beginning) => expect.stringMatching(`^${beginning}`)),
     );
@@ -379,7 +393,7 @@ describe("a list of marks", () => {
     const { answer } = converse(["Who missed test 1?"], ALL_TOOLS, () =>
       ["3 passages found.", ...rows].join("\n"),
     );
-    expect(answer).not.toMatch(/^This is what I found/);
+    expect(answer).not.toMatch(/^This fits your question best/);
   });
   test("a class that stands once for several rows counts for each of them", () => {
     const rows = [
@@ -434,7 +448,7 @@ test.each([
   [
     "Whose essay was handed in on 5 November?",
     "Olivia Grant | 5 November",
-    /^This is what I found/,
+    /^This fits your question best/,
   ],
 ])("the 5 of “5 November” is no mark, but a day: %s", (question, expected, opening) => {
   const found = [
@@ -459,7 +473,7 @@ test("a figure in a column that the question doesn't name answers when no other 
   const { answer, quotes } = converse(["Which supplier was paid 1,663.40?"], ALL_TOOLS, () =>
     ["2 passages found.", ...found].join("\n"),
   );
-  expect(answer).toMatch(/^This is what I found/);
+  expect(answer).toMatch(/^This fits your question best/);
   expect(quotes.map(([, text]) => text)).toEqual(["Rossi | 1,663.40 | 3 May"]);
 });
 
@@ -476,7 +490,7 @@ test.each(["What did the eggs cost?", "How much was paid for eggs?"])(
     const { answer, quotes } = converse([question], ALL_TOOLS, () =>
       ["3 passages found.", ...found].join("\n"),
     );
-    expect(answer).toMatch(/^This is what I found/);
+    expect(answer).toMatch(/^This fits your question best/);
     expect(quotes.map(([, text]) => text)).toEqual([
       "9 Dec | Eggs, Trewin Farm (12 dozen) | | 86.40",
     ]);
@@ -521,7 +535,7 @@ test("a column such as “Not excused” doesn't take the table its other headin
   const { answer, quotes } = converse(["How many hours has Ben missed?"], ALL_TOOLS, () =>
     ["2 passages found.", ...found].join("\n"),
   );
-  expect(answer).toMatch(/^This is what I found/);
+  expect(answer).toMatch(/^This fits your question best/);
   expect(quotes.map(([, text]) => text)).toEqual(["Ben Carter | 12 | 4"]);
 });
 
@@ -533,7 +547,7 @@ test("a heading such as “Price / unit” doesn't shift the columns behind it",
   ];
   const answerTo = (question: string) =>
     converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n")).answer;
-  expect(answerTo("What is the total of the oak door?")).toMatch(/^This is what I found/);
+  expect(answerTo("What is the total of the oak door?")).toMatch(/^This fits your question best/);
   expect(answerTo("What is the total of the steel door?")).toMatch(/^I found no passage/);
 });
 
@@ -569,7 +583,7 @@ describe("who is asked for by what isn't so is not answered with whom it is so o
     "%s",
     (question) => {
       const { answer, quotes } = converseAbout(question);
-      expect(answer).toMatch(/^This is what I found/);
+      expect(answer).toMatch(/^This fits your question best/);
       const expected = question === "Who can swim?" ? "Mia Keller" : "Sean Murphy";
       expect(quotes[0]?.[1]).toContain(expected);
     },
@@ -581,7 +595,7 @@ describe("who is asked for by what isn't so is not answered with whom it is so o
   );
 
   test("Has Emma not paid?", () => {
-    expect(converseAbout("Has Emma not paid?").answer).toMatch(/^This is what I found/);
+    expect(converseAbout("Has Emma not paid?").answer).toMatch(/^This fits your question best/);
   });
 });
 
@@ -602,9 +616,12 @@ describe("an answer tells when documents that it doesn't quote say the same", ()
     ).answer;
   };
   test.each([
-    ["Which essays mention the salmon?", "This is what I found"],
-    ["Which of the pupils say that the salmon could not reach the river?", "This is what I found"],
-    ["Who writes that the salmon could not reach the river?", "This is what I found"],
+    ["Which essays mention the salmon?", "This fits your question best"],
+    [
+      "Which of the pupils say that the salmon could not reach the river?",
+      "This fits your question best",
+    ],
+    ["Who writes that the salmon could not reach the river?", "This fits your question best"],
     ["Did a dam stop the salmon on its way up the river?", "These come closest"],
   ])("%s", (question, opening) => {
     const answer = answerFrom(question, ["essays/anna.docx", "essays/ben.docx"]);
@@ -653,7 +670,7 @@ test.each([
 test.each(["How much notice ends the lease?", "Who insures the building?"])(
   "a passage with every word and the fact is a find: %s",
   (question) => {
-    expect(converse([question]).answer).toMatch(/^This is what I found/);
+    expect(converse([question]).answer).toMatch(/^This fits your question best/);
   },
 );
 
@@ -662,7 +679,7 @@ test.each([
   ["押金是多少？", "押金为三千元。"],
 ])("words are found in scripts without spaces: %s", (question, expected) => {
   const { answer, quotes } = converse([question]);
-  expect(answer).toMatch(/^This is what I found/);
+  expect(answer).toMatch(/^This fits your question best/);
   expect(quotes.map(([, text]) => text)).toEqual([expected]);
 });
 

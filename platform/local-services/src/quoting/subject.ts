@@ -77,7 +77,8 @@ const DURATION =
 const FACTS: readonly (readonly [RegExp, RegExp])[] = [
   [/\bhow (?:long|often|quickly|fast|soon|much (?:notice|time))\b|\bperiod\b/i, DURATION],
   [
-    /\bwhen\b|\b(?:what|which) (?:date|day|year)\b|\bdeadline\b|\bdue\b/i,
+    // Behind another question word, it gives a condition, as in "What happens when somebody is late?"
+    /\bwhen\b(?<!\b(?:what|who|how|where|why)\b.{0,80})|\b(?:what|which) (?:date|day|year)\b|\bdeadline\b|\bdue\b/i,
     /\b(?:(?:19|20)\d\d|\d{1,2}(?:st|nd|rd|th)|\d\d?(?::\d\d| ?[ap]m)|first|last|january|february|march|april|may|june|july|august|september|october|november|december|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|days?|weeks?|months?)\b/i,
   ],
   [

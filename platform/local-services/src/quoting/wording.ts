@@ -3,7 +3,7 @@ import { type Passage, passagesIn } from "./passages.ts";
 import type { Subject } from "./subject.ts";
 
 export const GREETING =
-  "Hello! Ask me something about the documents of this task, and I'll quote the passages that answer it.";
+  "Hello! Ask me something about the documents of this task, and I'll quote the passages that fit it best.";
 
 export const THANKS = "You're welcome. Ask away if there's more that you'd like to find.";
 
@@ -12,7 +12,7 @@ const STEPS = `1. Open Settings, choose About and click the version line five ti
 2. Under Advanced, choose Model providers. Connect Ollama, which runs on this computer, or save an Anthropic key, or sign in with ChatGPT.
 3. Pick the new model in the model list below the message field.`;
 
-export const HELP = `I look through the documents of this task and quote the passages that answer your question, each with a link to its place. I only quote: I don't explain, summarise or write.
+export const HELP = `I look through the documents of this task and quote the passages that fit your question best, each with a link to its place. I only quote: I don't explain, summarise or write.
 
 For answers in full sentences, or to have documents edited, connect a model of your own:
 
@@ -39,7 +39,8 @@ export const NO_TOOLS =
 
 export const NO_DOCUMENTS = "I found no documents in this task's folder.";
 
-export const FOUND = "This is what I found:";
+/** Words tell what a passage is about, and not whether it has the answer. */
+export const FOUND = "This fits your question best. See whether it answers it:";
 
 export const CLOSEST = "I found no passage that clearly answers this. These come closest:";
 
@@ -59,7 +60,8 @@ export function nothingToQuote(reading: string): string {
 
 const MORE = "There are more such passages: I quote those that fit best.";
 
-const ONLY_QUOTES = "I only quote what your documents say; I don't interpret it.";
+const ONLY_QUOTES =
+  "I only quote: I find passages by their words, may miss some, and don't interpret them.";
 
 const HOW_TO_GO_ON = "If you'd like answers in full sentences, ask me “How do I connect a model?”";
 
