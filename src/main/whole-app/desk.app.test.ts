@@ -120,7 +120,7 @@ test("a previewed document goes into its job without a reload; a vanished folder
   await card("Old lease.pdf").dblclick();
   const preview = await pdfViewer(person);
   await preview.getByText(DOCUMENTS["2023/Old lease.pdf"]).waitFor();
-  await page.getByText("Read-only").waitFor();
+  await page.getByText("Read-only", { exact: true }).waitFor();
 
   const view = await preview.parentFrame()!.frameElement();
   async function expectViewToYieldToDialog() {
