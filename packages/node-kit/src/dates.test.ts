@@ -32,7 +32,9 @@ test.each([
   ["Damit zahlen Sie 3 Monate lang 950 Euro, wenn Sie 2026 einziehen.", []],
   ["4 sie 2026", ["2026-8-4"]],
   ["March 4,2026", ["3-4"]],
-])("in %s, a figure behind a month's name is only a day if it can be one", (text, readings) => {
+  ["Hall 3 may be booked, and clause 5 may not be changed.", []],
+  ["Who came on 3 may or 4 may, and on 5 May?", ["5-3", "5-4", "5-5"]],
+])("in %s, a figure beside a month's name is only a day if it can be one", (text, readings) => {
   expect(written(text).flat()).toEqual(readings);
 });
 

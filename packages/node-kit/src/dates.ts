@@ -31,6 +31,8 @@ const DAY = String.raw`(?<!\d[.,]?)(?<day>\d\d?)(?!\d)${DAY_ENDING}`;
 const NO_AMOUNT = String.raw`(?!\d+(?:[.,]\d{1,3}|[\s'’]\d{3})(?!\d))`;
 /** In Polish, "sie" is August in short. Before a figure, it is the German "Sie". */
 const NOT_YOU = String.raw`(?!sie\s)`;
+/** In "Hall 3 may be booked", "may" is no month. In "on 5 may in the hall", it is. */
+const NOT_ALLOWED = String.raw`(?!(?-i:may\s(?!(?:and|at|for|from|in|of|or|the|to|until|with)\b)[a-z]))`;
 const YEAR = String.raw`(?<year>(?:19|20)\d\d)(?!\d)`;
 const ANY_YEAR = String.raw`(?<year>(?:19|20)\d\d|\d\d)(?![\d%]|[.,:]\d)`;
 /** Not within a longer row of figures, such as the number of a telephone or clause. */
@@ -41,7 +43,7 @@ const DATE = new RegExp(
     String.raw`${ALONE}(?<first>\d\d?)(?<sign>[-/.])\s?(?<second>\d\d?)\k<sign>\s?${ANY_YEAR}(?![-/]\d)`,
     String.raw`${ALONE}(?<month>\d\d?)/${YEAR}`,
     String.raw`${ALONE}(?<first>\d\d?)(?:/(?<second>\d\d?)(?![\d/])|(?<sign>\.)(?<second>\d\d?)\.(?!\d))`,
-    String.raw`${DAY}[\s-](?:(?:of|de|di)\s)?${NAME}(?:(?:,?\s(?:del?\s)?|-)${ANY_YEAR})?`,
+    String.raw`${DAY}[\s-](?:(?:of|de|di)\s)?${NOT_ALLOWED}${NAME}(?:(?:,?\s(?:del?\s)?|-)${ANY_YEAR})?`,
     String.raw`${NOT_YOU}${NAME}\s(?:${NO_AMOUNT}${DAY}(?:,?\s${YEAR})?|(?:del?\s)?${YEAR})`,
   ].join("|"),
   "giu",

@@ -464,6 +464,32 @@ test.each([
   expect(quotes.map(([, text]) => text)).toEqual([expected]);
 });
 
+test.each([
+  [
+    "When can hall 3 be booked?",
+    "Hall 3 may be booked on Tuesdays.",
+    "Hall 2 may be booked on Mondays from 3 p.m.",
+  ],
+  [
+    "Which hotel was rated 8?",
+    "Hotel Adler was rated 8/10 by guests.",
+    "Hotel Krone has 8 rooms and was rated 6/10.",
+  ],
+  ["Who brings cake on the 5th?", "5 May: Ann Roth brings cake.", "6 May: Ben Lee brings 5 cakes."],
+  ["Who won the 2nd race?", "Ben Lee won the second race.", "On 2 May Ann Roth won the race."],
+])(
+  "a number that stands in another sentence as well is found where it is meant: %s",
+  (...texts) => {
+    const [question, ...sentences] = texts;
+    const found = sentences.map((text, index) => `rules.pdf#page=1&block=b${index}\t${text}`);
+    const { answer, quotes } = converse([question], ALL_TOOLS, () =>
+      ["2 passages found.", ...found].join("\n"),
+    );
+    expect(answer).toMatch(/^This fits your question best/);
+    expect(quotes[0]?.[1]).toBe(sentences[0]);
+  },
+);
+
 test("a figure in a column that the question doesn't name answers when no other row has it", () => {
   const found = [
     "(columns: Supplier | Net | Paid on)",

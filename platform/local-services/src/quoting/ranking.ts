@@ -252,12 +252,13 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
   const documents = new Map<string, Set<string>>();
   const wholeText = passages.map(({ text }) => text).join("\n");
   const [language, dateOrder] = [languageOf(wholeText), dateOrderOf(wholeText)];
+  const plain = isMereNumber(topic) ? withoutDays : (text: string) => text;
   const read = passages.map((passage) => {
     const { path } = placeOf(passage.target);
     const name = clauseNameIn(words, passage);
     const sentences = quotableIn(passage).map((text) => ({
       text,
-      stems: [...name, ...subjectsOf(withoutDays(text), language), ...dateStemsOf(text, dateOrder)],
+      stems: [...name, ...subjectsOf(plain(text), language), ...dateStemsOf(text, dateOrder)],
     }));
     const nearby = new Set(sentences.flatMap(({ stems }) => stems));
     const inPath = subjectsOf(path);
