@@ -409,6 +409,28 @@ test("the floating chat keeps the keyboard when it is opened, and isn't hidden b
   expect(kinds()).not.toContain(null);
 });
 
+test("the floating chat makes way for a menu that opens while it is still changing", async () => {
+  const desktop = await openWindow([job("a")]);
+  await show("a");
+  openPdf(desktop);
+  openPdf(desktop, "b.pdf");
+  const published = () => desktop.setChatOverlay.mock.lastCall?.[0];
+  const present = (presentation: "overlay" | "hidden") =>
+    desktop.emit({
+      type: "app-action-requested",
+      action: { kind: "chat-presentation", presentation },
+    });
+  present("overlay");
+  await expect.poll(published).toMatchObject({ kind: "card" });
+  const tabs = page.getByRole("button", { name: "Show all tabs" }).element() as HTMLElement;
+  present("hidden");
+  tabs.click();
+  await expect.element(page.getByRole("menu")).toBeVisible();
+  await expect.poll(published).toBeNull();
+  await page.getByRole("menuitemradio", { name: "a.pdf" }).click();
+  await expect.poll(published).toMatchObject({ kind: "pill", height: 36 });
+});
+
 test("toasts are placed beside a viewer view, and show through it where they don't fit", async () => {
   const desktop = await openWindow([job("a")], { mountViewerDocument: () => ({ known: false }) });
   const view = () => desktop.setViewerBounds.mock.lastCall?.[1];

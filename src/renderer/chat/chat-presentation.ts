@@ -58,6 +58,11 @@ export function setChatOverlayRect(rect: OverlayRect | null): void {
   slot.set(rect && kind && { ...rect, kind });
 }
 
+/** Hides the overlay at once, as its slot has left the layout. */
+export function withdrawChatOverlay(): void {
+  slot.set(null);
+}
+
 /** Tells the main process which job is selected. It then broadcasts what the overlay shows. */
 export function reportSelectedAgent(): void {
   desktop().setSelectedAgent(selectedAgentId.get()).catch(ignore);

@@ -10,6 +10,7 @@ import {
   memo,
   type PointerEvent,
   type ReactNode,
+  useEffect,
   useLayoutEffect,
 } from "react";
 import { expandCanvas } from "../canvas/canvas-operations.ts";
@@ -22,6 +23,7 @@ import {
   overlayKind,
   setChatOverlayRect,
   toggleChatDocked,
+  withdrawChatOverlay,
 } from "../chat/chat-presentation.ts";
 import {
   handleOpenExternalLink,
@@ -78,6 +80,8 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
   }, [size, showsLoneDesk, showsDesk, tabOnTop]);
   // The floating chat is drawn above the page, where it would hide a dialog's buttons or a menu.
   const isUnderDialog = useIsCoveredByDialog();
+  const hasSlot = floating !== null && !isUnderDialog;
+  useEffect(() => (hasSlot ? withdrawChatOverlay : undefined), [hasSlot]);
   return (
     <section
       id={CANVAS_PANE_ID}
@@ -99,7 +103,7 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       {size === "strip" && <FoldedCanvas />}
       {showsLoneDesk && <LoneDesk />}
       <SelectedCanvas agentId={agentId} />
-      {floating && !isUnderDialog && (
+      {hasSlot && (
         <ChatOverlaySlot
           kind={floating}
           layoutToken={`${sidebarToken}:${size === "strip"}`}
