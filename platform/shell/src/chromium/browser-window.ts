@@ -27,7 +27,7 @@ import { FocusTracker } from "./focus-tracker.ts";
 import { captureImage, resizeImage } from "./images.ts";
 import { KeyboardHandOver, type KeyboardHolder } from "./keyboard-hand-over.ts";
 import { interceptSystemClose, LastWork, objectToSystemClose } from "./last-work.ts";
-import { type PageServices, prepareTarget } from "./page-services.ts";
+import { MENU_KEY, type PageServices, prepareTarget } from "./page-services.ts";
 import { expressionOf } from "./remote-parts.ts";
 import type { FrameRequests } from "./request-rules.ts";
 import { WindowBounds } from "./window-bounds.ts";
@@ -291,6 +291,10 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
   }
 
   onAccelerator(page: BrowserPage, keys: string): void {
+    if (keys === MENU_KEY) {
+      void this.#handOver.awaitMove().then(() => this.#owner.chooseAccelerator(keys));
+      return;
+    }
     this.#owner.chooseAccelerator(keys);
     if (this.#owner.services.accelerators()[keys])
       this.#handOver.followCommand(page).catch(() => {});

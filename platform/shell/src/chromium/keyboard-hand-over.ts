@@ -51,10 +51,17 @@ export class KeyboardHandOver {
   readonly #window: KeyboardHolder;
   #last: Promise<unknown> = Promise.resolve();
   #replaceLast = () => {};
+  #move: Promise<unknown> = Promise.resolve();
+  #endMove = () => {};
   #caught: CaughtKey[] = [];
 
   constructor(window: KeyboardHolder) {
     this.#window = window;
+  }
+
+  /** Waits for a page that is just getting the keyboard, and would take it from the menu again. */
+  async awaitMove(): Promise<void> {
+    await valueWithin(this.#move, LONGEST_WAIT_MS);
   }
 
   /** Brings the keyboard to what the person has chosen, with all that they have typed since. */
@@ -94,6 +101,7 @@ export class KeyboardHandOver {
         throw error;
       });
     } finally {
+      this.#endMove();
       turn.resolve();
     }
   }
@@ -122,6 +130,9 @@ export class KeyboardHandOver {
       (await this.#awaitedChoice()) === chosenAt &&
       [page, own].includes(this.#window.focusedPage);
     if (canMove) {
+      this.#move = new Promise<void>((resolve) => {
+        this.#endMove = resolve;
+      });
       await this.#window.moveKeyboard(page, frame);
       await Promise.race([page.evaluateInFrame(frame, "kyrAwaitKeyboard()"), isLeft, replaced]);
     }
@@ -129,6 +140,7 @@ export class KeyboardHandOver {
     this.#caught.push(...(await endHold(inWindow)));
     if (canMove && kept?.isAwaited) {
       await Promise.race([focusElement(), replaced]);
+      this.#endMove();
       const caught = this.#caught.splice(0).filter(({ time, choice = time }) => choice >= chosenAt);
       await this.#press(page, inOrder([...kept.keys, ...caught]), write);
       return;
