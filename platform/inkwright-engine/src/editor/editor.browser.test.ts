@@ -487,6 +487,28 @@ test("every author's words can be read where a comment or a change is marked", a
   }
 });
 
+test("whoever undoes what is far from the caret is told what has changed there", async () => {
+  const { document, select } = await mountEditor(PLAIN);
+  select([0, 3]);
+  await edit(document, (draft) => draft.replaceText("end", "the end"));
+  await edit(document, (draft) => {
+    draft.body().content().addParagraph(1).asTextView().setText("Pets are allowed.");
+  });
+  const told = page.getByText(/ elsewhere: /);
+  for (const [keys, words] of [
+    ["{Control+z}", "Removed elsewhere: Pets are allowed."],
+    ["{Control+z}", "Changed elsewhere: end"],
+    ["{Control+y}", "Changed elsewhere: the end"],
+    ["{Control+y}", "Added elsewhere: Pets are allowed."],
+  ] as const) {
+    await press(keys);
+    await expect.element(told).toHaveTextContent(words);
+    await expect.element(told).toHaveAttribute("aria-live");
+  }
+  await press("!{Control+z}");
+  await expect.element(told).not.toBeInTheDocument();
+});
+
 test("Tab leads on from what a search, a citation or a new comment is about, and types nothing there", async () => {
   const { editor, document, root, select } = await mountEditor(PLAIN);
   const leadsOn = async () => {

@@ -4,6 +4,7 @@ import {
   Transaction,
   type TransactionSpec,
 } from "@codemirror/state";
+import { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
 import { keptHistory, redo, undo, writtenBy } from "./own-history.ts";
 import { replacementsAround } from "./source-ranges.ts";
@@ -25,6 +26,8 @@ const PAUSE = 10_000;
 class Writer {
   state: EditorState;
   time = 0;
+  /** What screen readers have said of the last key. */
+  told: string | undefined;
 
   constructor(text: string) {
     this.state = EditorState.create({ doc: text, extensions: keptHistory });
@@ -45,8 +48,9 @@ class Writer {
   }
 
   press(command: StateCommand): string {
-    const dispatch = ({ state }: Transaction) => {
+    const dispatch = ({ state, effects }: Transaction) => {
       this.state = state;
+      this.told = effects.find((effect) => effect.is(EditorView.announce))?.value;
     };
     command({ state: this.state, dispatch });
     return this.text;
@@ -82,6 +86,26 @@ test("what the person writes while the agent works is undone first, then what th
     writer.press(redo).split(" ").toSorted().join(" "),
   );
   expect(redone.at(-1)).toBe(" agent1 agent2 mine1 mine2 old theirs");
+});
+
+test("whoever undoes or redoes what the agent did is told what has changed, and where", () => {
+  const writer = new Writer("# Flat\n\n- keys");
+  writer.edit(6, 6, "s");
+  const agentSince = writer.time + 1;
+  writer.takeIn("# Two flats\n\n- keys", agentSince);
+  writer.takeIn("# Two flats\n\n- keys\n- photos", agentSince);
+  const told = [undo, undo, undo, redo, redo, redo].map((command) => {
+    writer.press(command);
+    return writer.told;
+  });
+  expect(told).toEqual([
+    "Removed elsewhere: - photos",
+    "Changed elsewhere: # Flats",
+    undefined,
+    undefined,
+    "Changed elsewhere: # Two flats",
+    "Changed elsewhere: - photos",
+  ]);
 });
 
 test("a word that an input method composes is one step, and others' words aren't part of it", () => {

@@ -234,7 +234,8 @@ function takenBackLast(
   const back = changes.invert(state.doc);
   const place = placeOf(changes);
   if (!step.own) {
-    const effects = EditorView.scrollIntoView(place);
+    const words = EditorView.announce.of(wordsOf(changes, state.doc));
+    const effects = [EditorView.scrollIntoView(place), words];
     return { change: { changes, effects }, step: { back }, rest };
   }
   const [selection, selectionNow] = since
@@ -281,6 +282,17 @@ function changesBack(before: Text, { left, theirs }: Since, { doc }: EditorState
   const now = doc.toString();
   const text = takenBack(before.toString(), left.toString(), now, theirs);
   return ChangeSet.of(text === now ? [] : changesBetween(now, text), doc.length);
+}
+
+/** Says what has changed first, for those who can't see that it isn't at the caret. */
+function wordsOf(changes: ChangeSet, before: Text): string {
+  let words: string | undefined;
+  changes.iterChanges((from, to, _newFrom, newTo, inserted) => {
+    words ??= `${inserted}`.trim()
+      ? `Changed elsewhere: ${changes.apply(before).lineAt(newTo).text}`
+      : `Removed elsewhere: ${before.sliceString(from, to).trim()}`;
+  });
+  return words ?? "";
 }
 
 /** The end of the first change, in the new text. */

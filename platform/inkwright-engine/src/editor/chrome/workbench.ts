@@ -42,6 +42,7 @@ export class Workbench {
   readonly #session: Session;
   readonly #root: ShadowRoot;
   readonly #dom = create("div", { class: "editor" });
+  readonly #told = create("div", { class: "unseen", "aria-live": "polite" });
   readonly #desk = new Desk(() => this.#schedule());
   readonly #popups = new Popups(this.#dom, () => this.focusText());
   readonly #margin: Margin;
@@ -54,7 +55,7 @@ export class Workbench {
     this.#root = isolatedRoot(parent, sheetStyles + chromeStyles + cardStyles);
     this.#root.append(this.#dom);
     refuseStrayDoubleClicks(this.#dom, () => this.focusText());
-    this.#dom.append(this.#desk.dom);
+    this.#dom.append(this.#desk.dom, this.#told);
     const colorsIn = createAuthorColors();
     const context = { session, controls: this.#controls() };
     const attempt = (work: () => unknown) => this.#popups.attempt(work);
@@ -118,8 +119,9 @@ export class Workbench {
 
   #listen(): void {
     const text = this.surface.view.dom;
-    this.#session.subscribe(({ elsewhere }) => {
+    this.#session.subscribe(({ elsewhere, told = "" }) => {
       if (elsewhere) this.reveal(elsewhere);
+      if (told || this.#told.textContent) this.#told.textContent = told;
       this.#dom.dataset.mode = this.#session.mode;
       this.#schedule();
     });

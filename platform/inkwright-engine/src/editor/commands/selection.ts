@@ -11,6 +11,7 @@ import {
   deletionOf,
   isFormChoice,
   isFormula,
+  liveTextOf,
   OBJECT_CHARACTER,
   type Piece,
   piecesOf,
@@ -95,13 +96,24 @@ export function caretBehind(state: PackageState, length: number): Selection {
   return edgeOfDocument(state, "end");
 }
 
-/** The first place in the body of a state where the text or its look differs from another state. */
-export function firstDifference(other: PackageState, state: PackageState): Point | undefined {
-  const [old, current] = [paragraphsOfStory(bodyOf(other)), paragraphsOfStory(bodyOf(state))];
-  const index = current.findIndex((paragraph, at) => paragraph !== old[at]);
-  if (index < 0 && old.length === current.length) return undefined;
-  const paragraph = current.at(index);
-  return paragraph && { key: paragraph.key, offset: 0 };
+/** The first place in the body where a change can be seen, and what it did there, for those who can't see it. */
+export function firstDifference(
+  before: PackageState,
+  after: PackageState,
+): { readonly place?: Point; readonly words: string } {
+  const [old, current] = [paragraphsOfStory(bodyOf(before)), paragraphsOfStory(bodyOf(after))];
+  const longer = old.length > current.length ? old : current;
+  const index = longer.findIndex((_, at) => old[at] !== current[at]);
+  if (index < 0) return { words: "Changed elsewhere: a comment, note, header or footer" };
+  const [was, is] = [old[index], current[index]];
+  const stays = (paragraph: XmlElement | undefined, others: readonly XmlElement[]) =>
+    others.some(({ key }) => key === paragraph?.key);
+  const verb = was && !stays(was, current) ? "Removed" : stays(is, old) ? "Changed" : "Added";
+  const text = liveTextOf((verb === "Removed" ? was : is)!).replaceAll(OBJECT_CHARACTER, " ");
+  return {
+    place: { key: (is ?? current.at(-1)!).key, offset: 0 },
+    words: `${verb} elsewhere: ${text.trim() || "an empty paragraph"}`,
+  };
 }
 
 /** The paragraphs of the body or note that a paragraph is in, in reading order. */

@@ -47,6 +47,8 @@ export interface SessionChange {
   readonly reveals?: boolean;
   /** What is scrolled into view instead, because it may be far away. */
   readonly elsewhere?: Point | undefined;
+  /** What has changed there. Who can't see it wouldn't hear of it at the caret. */
+  readonly told?: string | undefined;
   /** Whether a search, a citation or a card has led the person to the selection. */
   readonly isArrival?: boolean;
 }
@@ -370,8 +372,9 @@ export class Session {
     this.#snapshot = { ...after, state };
     this.#pendingFormat = undefined;
     this.#store.commit(asStored(state));
-    const elsewhere = isElsewhere ? firstDifference(previous, state) : undefined;
-    this.#emit({ previous, reveals: reveals && !elsewhere, elsewhere });
+    const change = isElsewhere ? firstDifference(previous, state) : undefined;
+    const elsewhere = change?.place;
+    this.#emit({ previous, reveals: reveals && !elsewhere, elsewhere, told: change?.words });
   }
 
   /** A committed transaction, which the session did not make, is the agent's. */
