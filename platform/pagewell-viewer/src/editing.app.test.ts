@@ -169,12 +169,38 @@ test("what was searched for can be highlighted by keyboard", async () => {
   const [made] = await (await viewer.save()).listAnnotations();
   expect(made).toMatchObject({ type: "highlight", pageIndex: 0 });
 
-  // With the highlighter in hand, a search changes nothing.
+  // With the highlighter in hand, a search changes nothing. What it has found can be highlighted in its turn.
   await page.keyboard.press("Control+f");
-  await page.keyboard.type("rent");
-  await frame.locator(".highlight.selected").waitFor();
+  await page.keyboard.type("ninety");
+  await frame.locator(".highlight.selected", { hasText: "ninety" }).waitFor();
   await page.keyboard.press("Escape");
   await frame.locator(".highlight.selected").waitFor({ state: "detached" });
+  await viewer.expectUnedited();
+  await frame.locator(".textLayer .highlightButton").waitFor();
+  expect(await frame.locator("body").evaluate(() => String(getSelection()))).toBe("ninety");
+  for (const key of ["Tab", "Tab", "Enter"]) await page.keyboard.press(key);
+  await viewer.expectEdit("annotations.create");
+  expect(await (await viewer.save()).listAnnotations()).toHaveLength(2);
+});
+
+test("what was searched for with a tool in hand can be copied, also beside annotations", async () => {
+  const marked = await alteredLease((pdf) =>
+    addAnnotation(pdf, {
+      Subtype: "Highlight",
+      Rect: [72, 700, 200, 720],
+      QuadPoints: [72, 720, 200, 720, 72, 700, 200, 700],
+      C: [1, 1, 0],
+    }),
+  );
+  const viewer = await view(marked);
+  const { page, frame } = viewer;
+  await viewer.pickTool("Highlight", "highlightEditing");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("deposit is");
+  await frame.locator(".highlight.selected").waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => viewer.deposit.evaluate((line) => line.matches(":focus"))).toBe(true);
+  expect(await frame.locator("body").evaluate(() => String(getSelection()))).toBe("deposit is");
   await viewer.expectUnedited();
 });
 

@@ -64,16 +64,29 @@ export class SearchBar {
     if (isReopened && this.#query.value) this.#find("highlightallchange");
   }
 
-  /** Leaves the current match selected, so that it can be highlighted or copied without a mouse. */
+  /** Leaves the current match selected, so that it can be highlighted or copied without a mouse, and any tool. */
   close(): void {
     const { events, scroller } = this.#pages;
     this.element.hidden = true;
-    // The highlighter marks whatever is selected.
-    const match = this.#state.current.interactionMode ? undefined : matchIn(scroller);
-    // The marks go with this event, and the text that they were drawn in is made anew.
-    if (match) events.on("updatetextlayermatches", () => select(match), { once: true });
+    const match = matchIn(scroller);
+    if (match) {
+      // The highlighter, which is in hand after each highlight, marks whatever is selected.
+      this.#state.update({ interactionMode: null });
+      // The marks go with this event, and the text that they were drawn in is made anew.
+      events.on("updatetextlayermatches", () => this.#selectOnceShown(match), { once: true });
+    }
     events.dispatch("findbarclose", { source: this });
     scroller.focus();
+  }
+
+  /** A page with annotations is drawn anew when a tool is put down, and hides its text until then. */
+  #selectOnceShown(match: [TextPlace, TextPlace]): void {
+    if (match[0].line.checkVisibility()) select(match);
+    else {
+      const { events, scroller } = this.#pages;
+      const goOn = () => scroller.matches(":focus") && this.#selectOnceShown(match);
+      events.on("textlayerrendered", goOn, { once: true });
+    }
   }
 
   findAgain(backwards: boolean): void {
