@@ -553,6 +553,16 @@ test("the sample suggests what to ask once its first answer is complete", async 
   );
 });
 
+test("whoever goes from button to button hears which question would be asked again", async () => {
+  await renderChat({
+    messages: [QUESTION, message("b", "assistant", "Yes."), message("r", "user", "And now?")],
+    ...{ onRetryMessage: vi.fn(), onEditMessage: vi.fn() },
+  });
+  for (const name of ["Retry", "Edit"]) {
+    await expect.element(button(name).last()).toHaveAccessibleDescription("And now?");
+  }
+});
+
 test("an error offers to ask again, and leads to the settings that it names", async () => {
   const [onRetryMessage, onOpenModelProviders] = [vi.fn(), vi.fn()];
   const failed = (text: string) => answer({ kind: "error", message: text });

@@ -1,7 +1,10 @@
 import type { ComponentProps } from "react";
 
 interface IconButtonProps
-  extends Pick<ComponentProps<"button">, "disabled" | "onClick" | "children" | "ref"> {
+  extends Pick<
+    ComponentProps<"button">,
+    "disabled" | "onClick" | "children" | "ref" | "aria-describedby"
+  > {
   /** The button's accessible name and its tooltip. */
   readonly label: string;
 }

@@ -1,7 +1,7 @@
 import { textOfChatMessage } from "@kyr/agent-protocol/projection.ts";
 import type { ChatMessage, ChatPart, UiDecision } from "@kyr/desktop-protocol/records.ts";
 import { answerField, editField } from "@kyr/desktop-protocol/typed-words.ts";
-import { type ReactNode, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useId, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
 import type { ThumbnailSource } from "../../lib/desk-model.ts";
 import type { Drafts } from "../../lib/draft.ts";
@@ -86,6 +86,7 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
   const { message, isLast, rewindDisabled, environment, children } = props;
   const { now, drafts, onRetryMessage, onEditMessage, selectionThumbnail } = environment;
   const editRef = useRef<HTMLButtonElement>(null);
+  const wordsId = useId();
   const edit = drafts(editField(message.id));
   const hasNewWords = useSyncExternalStore(edit.subscribe, () => edit.read() !== "");
   const [isOpen, setOpen] = useState(false);
@@ -122,7 +123,10 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
         />
       ) : (
         <>
-          <div className="max-w-[85%] rounded-xl rounded-br-xs bg-brand-tint px-3.5 py-2 text-sm leading-normal [&_br]:hidden [&_p]:whitespace-pre-wrap">
+          <div
+            id={wordsId}
+            className="max-w-[85%] rounded-xl rounded-br-xs bg-brand-tint px-3.5 py-2 text-sm leading-normal [&_br]:hidden [&_p]:whitespace-pre-wrap"
+          >
             {children}
           </div>
           {isLast && (
@@ -133,6 +137,7 @@ function UserMessage(props: MessageBlockProps & { readonly children: ReactNode }
               onRetry={onRetryMessage}
               onEdit={onEditMessage && (() => setOpen(true))}
               editRef={editRef}
+              describedBy={wordsId}
               disabled={rewindDisabled}
             />
           )}

@@ -15,11 +15,13 @@ interface MessageControlsProps {
   /** Disables Retry and Edit. */
   readonly disabled?: boolean;
   readonly align: "start" | "end";
+  /** The id of the person's words. Whoever goes from button to button has to know what would be asked again. */
+  readonly describedBy?: string;
 }
 
 /** A message's age and actions, visible while the message is pointed at or they have the focus. */
 export function MessageControls(props: MessageControlsProps) {
-  const { message, now, onRetry, onEdit, editRef, disabled, align } = props;
+  const { message, now, onRetry, onEdit, editRef, disabled, align, describedBy } = props;
   const { copied, copy } = useCopied();
   return (
     <div
@@ -33,7 +35,12 @@ export function MessageControls(props: MessageControlsProps) {
         </span>
       )}
       {onRetry && (
-        <IconButton label="Retry" disabled={disabled} onClick={() => onRetry(message.id)}>
+        <IconButton
+          label="Retry"
+          aria-describedby={describedBy}
+          disabled={disabled}
+          onClick={() => onRetry(message.id)}
+        >
           <RetryIcon size={14} />
         </IconButton>
       )}
@@ -41,6 +48,7 @@ export function MessageControls(props: MessageControlsProps) {
         <IconButton
           ref={editRef}
           label="Edit"
+          aria-describedby={describedBy}
           disabled={disabled}
           onClick={() => onEdit(message.id)}
         >
