@@ -3,6 +3,7 @@ import {
   afterSpace,
   areTouching,
   type Line,
+  MAX_ROW_STEP,
   merged,
   type Piece,
   partsOf,
@@ -51,7 +52,9 @@ function linesNear(lines: readonly PlacedLine[], index: number): PlacedLine[] {
   const [first] = lines[index]!.pieces;
   return [lines[index - 1], lines[index + 1]].flatMap((line) => {
     const other = line?.pieces[0];
-    return first && other && Math.abs(other.baseline - first.baseline) < 2 * first.size ? line : [];
+    return first && other && Math.abs(other.baseline - first.baseline) < MAX_ROW_STEP * first.size
+      ? line
+      : [];
   });
 }
 

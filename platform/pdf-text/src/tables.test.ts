@@ -845,6 +845,31 @@ test("rows whose cells nearly touch are apart, also where they lie as near as li
   ]);
 });
 
+test("the cells of rows that lie far apart are told from words by where those of the next row begin", async () => {
+  const rows = [
+    ["Title", "Lent to", "Return by", "Back"],
+    ["Lord of the Flies", "Carla Conti", "18 December 2026", "yes"],
+    ["Animal Farm", "David Dunn", "18 December 2026", "no"],
+    ["The Hobbit", "Kim Keller", "8 January 2027", "no"],
+  ];
+  const columns: Column[] = [
+    ["left", 60],
+    ["left", 146],
+    ["left", 208],
+    ["left", 299],
+  ];
+  const headings = "Title | Lent to | Return by | Back";
+  const shown = await shownOf(
+    rows.map((cells, at) => ({ cells, isBold: at === 0, step: 30 })),
+    columns,
+  );
+  expect(shown).toEqual([
+    headings,
+    `(${headings})`,
+    ...rows.slice(1).map((cells) => cells.join(" | ")),
+  ]);
+});
+
 test("the number of a note stays with its amount, though it ends where other amounts do", async () => {
   const amounts: Column[] = [
     ["left", 60],
