@@ -74,6 +74,20 @@ test.each([
     ["deletion old\ntext, insertion new\nwords"],
   ],
   [
+    "a row that is removed from a list, and one that is added below it",
+    [
+      table(
+        [
+          [paragraph(["Anna"])],
+          [paragraph([deleted("Hugo", by("Ann"))])],
+          [paragraph([inserted("Chris", by("Ann"))])],
+        ],
+        { 1: mark("del"), 2: mark("ins") },
+      ),
+    ],
+    ["deletion Hugo", "insertion Chris"],
+  ],
+  [
     "changes of formatting",
     [
       paragraph(

@@ -30,7 +30,8 @@ interface OpenChange extends Change {
 
 /**
  * The tracked changes as a person sees them. Touching insertions of one author are one change, and so
- * are touching deletions. A deletion stands together with the insertion that replaces it.
+ * are touching deletions. A deletion stands together with the insertion that replaces it. A row replaces
+ * none: each has its own subject, such as a person in a list.
  */
 export function changesOf(state: PackageState): Change[][] {
   const revisions = revisionsOf(state);
@@ -40,7 +41,7 @@ export function changesOf(state: PackageState): Change[][] {
   /** The group that holds the latest insertion or deletion of each author. */
   const latest = new Map<string, OpenChange[]>();
   for (const revision of revisions) {
-    const { type, author } = revision;
+    const { type, author, scope } = revision;
     const extent = extentOf(revision, starts);
     const touched = (kind: string) => {
       const group = latest.get(`${kind} ${author}`);
@@ -49,7 +50,8 @@ export function changesOf(state: PackageState): Change[][] {
       return touches ? group : undefined;
     };
     const own = touched(type);
-    const replaced = type === "insertion" ? touched("deletion") : undefined;
+    const mayReplace = type === "insertion" && scope !== "row";
+    const replaced = mayReplace ? touched("deletion") : undefined;
     const group = own ?? replaced ?? [];
     if (own) extend(own.at(-1)!, revision, extent!);
     else group.push({ ...revision, ...(extent ?? NOWHERE), revisions: [revision] });
