@@ -19,6 +19,7 @@ import {
 } from "../testing/documents.ts";
 import {
   ann,
+  attributed,
   comment,
   commented,
   deleted,
@@ -688,6 +689,18 @@ test("several changes are accepted at once, with all text selected also those ou
   select([0, 0], [2, 3]);
   await acceptSelected("Accept All Changes");
   expect(await changesOf(document)).toEqual([]);
+});
+
+test("of several new rows, only the selected one is rejected", async () => {
+  const rows = ["Max", "Mia", "Paul"].map((name) => [paragraph(inserted(name, ann(1)))]);
+  const added = `<w:ins ${attributed(ann(1))}/>`;
+  const { document, select } = await mountEditor(
+    docxOf([table([["Anna"], ...rows], { 1: added, 2: added, 3: added }), paragraph("end")]),
+  );
+  select([2, 0], [2, 3]);
+  await press("{Control+/}");
+  await click(page.getByRole("menuitem", { name: "Reject Change" }));
+  expect(await textsOf(document)).toEqual(["Anna", "Max", "Paul", "end"]);
 });
 
 test("the authors of a document have the same colours in whatever order they come", async () => {

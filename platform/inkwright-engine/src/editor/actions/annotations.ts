@@ -49,17 +49,31 @@ export const annotationsOf = cached((state: PackageState): readonly Annotation[]
 export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] => {
   const all = annotationsOf(snapshot.state);
   if (all.length === 0) return all;
+  const isTouched = touchedBy(snapshot);
+  const sizeOf = ({ anchors }: Annotation) =>
+    anchors.reduce((sum, { begin, end }) => sum + end - begin, 0);
+  return all.filter(({ anchors }) => isTouched(anchors)).sort((a, b) => sizeOf(a) - sizeOf(b));
+});
+
+/** What the selection decides of a tracked change that it touches: all of it, but of several rows only its own. */
+export function revisionsAt(snapshot: Snapshot, { changes = [] }: Annotation): readonly Revision[] {
+  const revisions = changes.flatMap((change) => change.revisions);
+  if (!revisions.some(({ scope }) => scope === "row")) return revisions;
+  const isTouched = touchedBy(snapshot);
+  return revisions.filter((each) => isTouched(anchorsOf(each)));
+}
+
+/** Tells whether the selection touches one of some ranges. */
+function touchedBy(snapshot: Snapshot): (anchors: readonly Anchor[]) => boolean {
   const selected = new Map(
     selectedStretches(snapshot).map((stretch) => [stretch.paragraph.key, stretch]),
   );
-  const touches = ({ paragraph, begin, end }: Anchor) => {
-    const stretch = selected.get(paragraph.key);
-    return stretch !== undefined && stretch.begin <= end && begin <= stretch.end;
-  };
-  const sizeOf = ({ anchors }: Annotation) =>
-    anchors.reduce((sum, { begin, end }) => sum + end - begin, 0);
-  return all.filter(({ anchors }) => anchors.some(touches)).sort((a, b) => sizeOf(a) - sizeOf(b));
-});
+  return (anchors) =>
+    anchors.some(({ paragraph, begin, end }) => {
+      const stretch = selected.get(paragraph.key);
+      return stretch !== undefined && stretch.begin <= end && begin <= stretch.end;
+    });
+}
 
 /**
  * A comment as it is now. Another program that has saved the file since may have numbered its comments

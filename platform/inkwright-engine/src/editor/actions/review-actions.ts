@@ -8,7 +8,7 @@ import {
 import { type Decision, decideRevisions } from "../../edits/decisions.ts";
 import type { Comment, Thread } from "../../model/comments.ts";
 import { plainTextOf } from "../../model/pieces.ts";
-import type { Revision } from "../../model/revisions.ts";
+import { type Revision, revisionsOf } from "../../model/revisions.ts";
 import type { PackageState } from "../../package/package.ts";
 import { WORDS } from "../commands/deleting.ts";
 import {
@@ -19,7 +19,13 @@ import {
 } from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import type { Action, ActionContext, CommentChange, Question, Subject } from "./action.ts";
-import { type Annotation, annotationsAt, annotationsOf, commentNow } from "./annotations.ts";
+import {
+  type Annotation,
+  annotationsAt,
+  annotationsOf,
+  commentNow,
+  revisionsAt,
+} from "./annotations.ts";
 
 /** The actions on comments and tracked changes. They work on what the selection touches. */
 export const REVIEW_ACTIONS: Record<string, Action> = {
@@ -189,13 +195,12 @@ function revisionAction(label: string, decision: Decision): Action {
       const { length } = changesAt(context);
       return length > 1 ? `${verb} ${isAll(context) ? "All" : length} Changes` : undefined;
     },
-    run: (context) =>
-      decide(
-        context.session,
-        decision,
-        changesAt(context).flatMap(({ changes = [] }) =>
-          changes.flatMap(({ revisions }) => revisions),
-        ),
-      ),
+    run(context) {
+      const { session } = context;
+      const revisions = isAll(context)
+        ? revisionsOf(session.snapshot.state)
+        : changesAt(context).flatMap((each) => revisionsAt(session.snapshot, each));
+      decide(session, decision, revisions);
+    },
   };
 }
