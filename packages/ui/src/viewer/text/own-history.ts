@@ -284,13 +284,13 @@ function changesBack(before: Text, { left, theirs }: Since, { doc }: EditorState
   return ChangeSet.of(text === now ? [] : changesBetween(now, text), doc.length);
 }
 
-/** Says what has changed first, for those who can't see that it isn't at the caret. */
+/** Says in one line what has changed first, for those who can't see that it isn't at the caret. */
 function wordsOf(changes: ChangeSet, before: Text): string {
   let words: string | undefined;
   changes.iterChanges((from, to, _newFrom, newTo, inserted) => {
     words ??= `${inserted}`.trim()
       ? `Changed elsewhere: ${changes.apply(before).lineAt(newTo).text}`
-      : `Removed elsewhere: ${before.sliceString(from, to).trim()}`;
+      : `Removed elsewhere: ${before.sliceString(from, to).trim().split("\n", 1)}`;
   });
   return words ?? "";
 }
