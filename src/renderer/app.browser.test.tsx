@@ -5,7 +5,7 @@ import type { ScriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts"
 import { IpcError } from "@kyr/desktop-protocol/ipc-errors.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { openSettings, selectAgent } from "./jobs/navigation.ts";
 import { agents } from "./shared/jobs.ts";
@@ -174,6 +174,20 @@ test("by key alone a task is deleted and brought back, and the settings are open
   await expect.element(button("Close settings")).toHaveFocus();
   await userEvent.keyboard("{Enter}");
   await expect.element(button("Open a folder")).toHaveFocus();
+});
+
+test("whoever deletes their only task by key can undo that at once, also while the toast fades in", async () => {
+  await openWindow([job("a")], { askToKeepJob: () => false });
+  await show("a");
+  const style = document.head.appendChild(document.createElement("style"));
+  onTestFinished(() => style.remove());
+  style.textContent =
+    "[data-testid=toast] { transition: opacity 0.2s; @starting-style { opacity: 0 } }";
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  await userEvent.keyboard("{Tab}");
+  (button("Delete Task a").element() as HTMLElement).focus();
+  await userEvent.keyboard("{Enter}");
+  await expect.element(button("Undo")).toHaveFocus();
 });
 
 test("whoever starts a task by key goes on writing in its chat", async () => {

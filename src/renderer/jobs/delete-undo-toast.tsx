@@ -14,6 +14,11 @@ interface DeleteUndoToastProps {
   onCommit: (agentId: string) => void;
 }
 
+/** `autoFocus` waits for the toast to fade in, and gives up if the focus that the job has lost got a place by then. */
+function focusAtOnce(button: HTMLElement | null): void {
+  button?.focus();
+}
+
 /** Offers to bring a deleted job back. */
 function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastProps) {
   // A new function would restart the countdown whenever another toast comes or goes.
@@ -28,7 +33,7 @@ function DeleteUndoToast({ agentId, title, onUndo, onCommit }: DeleteUndoToastPr
       onDismiss={commit}
       actions={
         <ActionButton
-          autoFocus={isByKey}
+          ref={isByKey ? focusAtOnce : undefined}
           label="Undo"
           className="ui-compact"
           onPress={() => onUndo(agentId)}
