@@ -703,6 +703,34 @@ test("of several new rows, only the selected one is rejected", async () => {
   expect(await textsOf(document)).toEqual(["Anna", "Max", "Paul", "end"]);
 });
 
+test.each([
+  ["the first cell of a row", [4, 1], ["Anna", "1", "Max", "2", "Paul", "4", "See below", "end"]],
+  ["the last cell of a row", [5, 1], ["Anna", "1", "Max", "2", "Paul", "4", "See below", "end"]],
+  ["a paragraph below", [8, 1], ["Anna", "1", "Max", "2", "Mia", "3", "Paul", "4", "end"]],
+] as const)("new rows that were filled in later go whole, from %s", async (_, place, left) => {
+  let minutes = 10;
+  const later = () => ({ ...ann(minutes), date: `2024-05-01T10:${minutes++}:00Z` });
+  const mark = () => `<w:ins ${attributed(later())}/>`;
+  const marks = { 1: mark(), 2: mark(), 3: mark() };
+  const typed = (text: string) => paragraph(inserted(text, later()));
+  const rows = [
+    ["Max", "2"],
+    ["Mia", "3"],
+    ["Paul", "4"],
+  ].map((cells) => cells.map(typed));
+  const below = paragraph(
+    ["See", " below"].map((text) => inserted(text, later())),
+    `<w:rPr>${mark()}</w:rPr>`,
+  );
+  const { document, select } = await mountEditor(
+    docxOf([table([["Anna", "1"], ...rows], marks), below, paragraph("end")]),
+  );
+  select([...place]);
+  await press("{Control+/}");
+  await click(page.getByRole("menuitem", { name: "Reject Change" }));
+  expect(await textsOf(document)).toEqual(left);
+});
+
 test("the authors of a document have the same colours in whatever order they come", async () => {
   const authors = ["Ann", "AI - Document Assistant", "Pat"];
   const colorsWith = async (order: readonly string[]) => {

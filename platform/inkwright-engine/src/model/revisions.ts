@@ -72,8 +72,8 @@ export interface Revision {
 interface Holder {
   readonly kind: "paragraph" | "row" | "cell";
   readonly paragraph: XmlElement;
-  /** The last paragraph in it. */
-  readonly last: XmlElement;
+  /** All that are in it. */
+  readonly paragraphs: readonly XmlElement[];
 }
 
 /** A revision that is still being read. */
@@ -218,7 +218,7 @@ function tableRevision(mark: XmlElement, owner: XmlElement): Revision {
     preview,
     scope: isRow ? "row" : "paragraph",
     ...(paragraph && {
-      holder: { kind: isRow ? "row" : "cell", paragraph, last: paragraphsOf(owner).at(-1)! },
+      holder: { kind: isRow ? "row" : "cell", paragraph, paragraphs: paragraphsOf(owner) },
     }),
   };
 }
@@ -341,7 +341,7 @@ function extend(stretch: OpenRevision, paragraph: XmlElement, piece: Piece | nul
   const first = stretch.anchors[0];
   if (!piece && !isRestyle) {
     stretch.scope = "paragraph";
-    stretch.holder = { kind: "paragraph", paragraph, last: paragraph };
+    stretch.holder = { kind: "paragraph", paragraph, paragraphs: [paragraph] };
   } else if (piece?.text || isRestyle) {
     const end = piece?.end ?? plainTextOf(paragraph).length;
     stretch.anchors = [{ paragraph, begin: first?.begin ?? piece?.begin ?? end, end }];

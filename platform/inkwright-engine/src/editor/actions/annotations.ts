@@ -55,12 +55,21 @@ export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] 
   return all.filter(({ anchors }) => isTouched(anchors)).sort((a, b) => sizeOf(a) - sizeOf(b));
 });
 
-/** What the selection decides of a tracked change that it touches: all of it, but of several rows only its own. */
+/**
+ * What the selection decides of a tracked change that it touches: all of it, but of several rows only its own, with
+ * all that was written in them.
+ */
 export function revisionsAt(snapshot: Snapshot, { changes = [] }: Annotation): readonly Revision[] {
   const revisions = changes.flatMap((change) => change.revisions);
-  if (!revisions.some(({ scope }) => scope === "row")) return revisions;
+  const rows = new Map<number, Revision>();
+  for (const row of revisions.filter(({ scope }) => scope === "row")) {
+    // A row may hold a table, which goes with it.
+    for (const { key } of row.holder?.paragraphs ?? []) if (!rows.has(key)) rows.set(key, row);
+  }
+  const rowOf = ({ paragraph }: Revision) => paragraph && rows.get(paragraph.key);
   const isTouched = touchedBy(snapshot);
-  return revisions.filter((each) => isTouched(anchorsOf(each)));
+  const touched = new Set(revisions.filter((each) => isTouched(anchorsOf(each))).map(rowOf));
+  return revisions.filter((each) => touched.has(rowOf(each)));
 }
 
 /** Tells whether the selection touches one of some ranges. */
@@ -123,8 +132,12 @@ function startOf([first]: readonly Anchor[]): Point {
  * The ranges that select a revision: the paragraph's end for a paragraph mark, the whole block for
  * any other change of a block.
  */
-function anchorsOf({ anchors, paragraph, scope }: Revision): readonly Anchor[] {
+function anchorsOf({ anchors, paragraph, scope, holder }: Revision): readonly Anchor[] {
   if (!paragraph || anchors.some(({ begin, end }) => begin < end)) return anchors;
-  const end = plainTextOf(paragraph).length;
-  return [{ paragraph, begin: scope === "paragraph" ? end : 0, end }];
+  const all = (scope === "row" && holder?.paragraphs) || [paragraph];
+  // The first cells may be hidden below a merged one.
+  return all.slice(all.indexOf(paragraph)).map((each) => {
+    const end = plainTextOf(each).length;
+    return { paragraph: each, begin: scope === "paragraph" ? end : 0, end };
+  });
 }

@@ -80,7 +80,11 @@ function extend(change: OpenChange, revision: Revision, { begin, end }: Extent):
 /** Where the paragraphs of these revisions start. Stories don't touch each other. */
 function startsFor(revisions: readonly Revision[], state: PackageState): Map<XmlElement, number> {
   const wanted = new Set(
-    revisions.flatMap(({ paragraph, holder }) => [paragraph, holder?.paragraph, holder?.last]),
+    revisions.flatMap(({ paragraph, holder }) => [
+      paragraph,
+      holder?.paragraph,
+      holder?.paragraphs.at(-1),
+    ]),
   );
   const hasTextBoxes = revisions.some(({ story }) => story === "textbox");
   const starts = new Map<XmlElement, number>();
@@ -108,7 +112,7 @@ function extentOf(
   if (start === undefined) return undefined;
   const [text] = anchors;
   if (!holder) return text && { begin: start + text.begin, end: start + text.end };
-  const end = starts.get(holder.last)! + PARAGRAPH_ROOM;
+  const end = starts.get(holder.paragraphs.at(-1)!)! + PARAGRAPH_ROOM;
   if (holder.kind !== "paragraph") return { begin: start, end };
   return { begin: start + (text?.begin ?? plainTextOf(paragraph).length), end };
 }
