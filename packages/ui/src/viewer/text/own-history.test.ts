@@ -94,17 +94,20 @@ test("whoever undoes or redoes what the agent did is told what has changed, and 
   const agentSince = writer.time + 1;
   writer.takeIn("# Two flats\n\n- keys", agentSince);
   writer.takeIn("# Two flats\n\n- keys\n- photos", agentSince);
-  const told = [undo, undo, undo, redo, redo, redo].map((command) => {
+  writer.takeIn("# Two flats\n\nBring:\n\n- keys\n- photos", agentSince);
+  const told = [undo, undo, undo, undo, redo, redo, redo, redo].map((command) => {
     writer.press(command);
     return writer.told;
   });
   expect(told).toEqual([
+    "Removed elsewhere: Bring:",
     "Removed elsewhere: - photos",
     "Changed elsewhere: # Flats",
     undefined,
     undefined,
     "Changed elsewhere: # Two flats",
     "Changed elsewhere: - photos",
+    "Changed elsewhere: Bring:",
   ]);
 });
 

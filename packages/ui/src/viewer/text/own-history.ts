@@ -287,10 +287,13 @@ function changesBack(before: Text, { left, theirs }: Since, { doc }: EditorState
 /** Says in one line what has changed first, for those who can't see that it isn't at the caret. */
 function wordsOf(changes: ChangeSet, before: Text): string {
   let words: string | undefined;
-  changes.iterChanges((from, to, _newFrom, newTo, inserted) => {
-    words ??= `${inserted}`.trim()
-      ? `Changed elsewhere: ${changes.apply(before).lineAt(newTo).text}`
-      : `Removed elsewhere: ${before.sliceString(from, to).trim().split("\n", 1)}`;
+  changes.iterChanges((from, to, newFrom, _newTo, inserted) => {
+    // A new line has its break before or behind it.
+    const start = `${inserted}`.search(/\S/);
+    words ??=
+      start >= 0
+        ? `Changed elsewhere: ${changes.apply(before).lineAt(newFrom + start).text}`
+        : `Removed elsewhere: ${before.sliceString(from, to).trim().split("\n", 1)}`;
   });
   return words ?? "";
 }
