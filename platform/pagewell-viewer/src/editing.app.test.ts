@@ -204,6 +204,22 @@ test("what was searched for with a tool in hand can be copied, also beside annot
   await viewer.expectUnedited();
 });
 
+test("whoever looks for the place where they want to type on the page can type there", async () => {
+  const viewer = await view(await leasePdf());
+  const { page, frame } = viewer;
+  await viewer.pickTool("Add text", "freetextEditing");
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("deposit is");
+  await frame.locator(".highlight.selected").waitFor();
+  await page.keyboard.press("Escape");
+  await frame.locator(".highlight.selected").waitFor({ state: "detached" });
+  const { x, y } = (await viewer.deposit.boundingBox())!;
+  await page.mouse.click(x + 40, y + 60);
+  await page.keyboard.type("Anna Berg");
+  await viewer.expectEdit("annotations.create");
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Anna Berg" }]);
+});
+
 test("a passage that goes on over the page's end is highlighted on both pages", async () => {
   const viewer = await view(await leasePdf());
   const { mouse } = viewer.page;

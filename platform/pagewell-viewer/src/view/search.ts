@@ -64,11 +64,15 @@ export class SearchBar {
     if (isReopened && this.#query.value) this.#find("highlightallchange");
   }
 
-  /** Leaves the current match selected, so that it can be highlighted or copied without a mouse, and any tool. */
+  /**
+   * Leaves the current match selected, so that it can be highlighted or copied without a mouse. Whoever types or draws
+   * on the pages goes on with that.
+   */
   close(): void {
     const { events, scroller } = this.#pages;
     this.element.hidden = true;
-    const match = matchIn(scroller);
+    const { interactionMode: tool } = this.#state.current;
+    const match = !tool || tool === "TEXT_HIGHLIGHTER" ? matchIn(scroller) : undefined;
     if (match) {
       // The highlighter, which is in hand after each highlight, marks whatever is selected.
       this.#state.update({ interactionMode: null });
