@@ -371,25 +371,34 @@ test("the menu opens at once while a page is to get the keyboard, and what is ty
   await window.page.runScript("waiting.remove()");
 });
 
-test("the menu that is called while a page gets the keyboard keeps it until it closes", async () => {
-  const view = await addView();
-  const chosenAt = await holdKeys();
-  const { page } = driver;
-  await receiveIn(view, chosenAt, async () => {
-    await page.keyboard.press("F10");
+test.each(["window's page", "window's document"])(
+  "the menu that is called from the %s while a page gets the keyboard keeps it until it closes",
+  async (place) => {
+    const view = await addView();
+    const chosenAt = await holdKeys();
+    const { page } = driver;
+    await receiveIn(view, chosenAt, async () => {
+      // The keyboard is there for a moment on its way.
+      if (place === "window's document")
+        await page.evaluate(() => {
+          (document.activeElement as HTMLElement).blur();
+          window.focus();
+        });
+      await page.keyboard.press("F10");
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      await view.page.runScript("field.focus()");
+    });
+    const menu = page.locator("[role=menuitem]:focus");
+    await menu.waitFor();
     await new Promise((resolve) => setTimeout(resolve, 200));
-    await view.page.runScript("field.focus()");
-  });
-  const menu = page.locator("[role=menuitem]:focus");
-  await menu.waitFor();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(await menu.count()).toBe(1);
-  await page.keyboard.press("Escape");
-  await page.keyboard.type("Ben", { delay: 20 });
-  await expect.poll(() => view.page.runScript("field.value")).toBe("Ben");
-  view.page.close();
-  await window.page.runScript("waiting.remove()");
-});
+    expect(await menu.count()).toBe(1);
+    await page.keyboard.press("Escape");
+    await page.keyboard.type("Ben", { delay: 20 });
+    await expect.poll(() => view.page.runScript("field.value")).toBe("Ben");
+    view.page.close();
+    await window.page.runScript("waiting.remove()");
+  },
+);
 
 test("keys aren't kept for ever for a page that hangs, nor pressed where the person has gone since", async () => {
   const view = await addView();

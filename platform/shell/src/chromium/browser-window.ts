@@ -291,13 +291,14 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
   }
 
   onAccelerator(page: BrowserPage, keys: string): void {
-    if (keys === MENU_KEY) {
-      void this.#handOver.awaitMove().then(() => this.#owner.chooseAccelerator(keys));
-      return;
-    }
-    this.#owner.chooseAccelerator(keys);
+    this.#chooseAccelerator(keys);
     if (this.#owner.services.accelerators()[keys])
       this.#handOver.followCommand(page).catch(() => {});
+  }
+
+  #chooseAccelerator(keys: string): void {
+    if (keys !== MENU_KEY) this.#owner.chooseAccelerator(keys);
+    else void this.#handOver.awaitMove().then(() => this.#owner.chooseAccelerator(keys));
   }
 
   /**
@@ -402,7 +403,7 @@ export class BrowserWindow implements ShellWindow, PageHolder, KeyboardHolder {
       else target.post("Runtime.runIfWaitingForDebugger");
     });
     session.on("Runtime.bindingCalled", ({ payload }) => {
-      if (payload.startsWith("!")) this.#owner.chooseAccelerator(payload.slice(1));
+      if (payload.startsWith("!")) this.#chooseAccelerator(payload.slice(1));
       else if (payload.startsWith("~")) this.onFlood(payload.slice(1));
       else this.#receive(session, JSON.parse(payload));
     });
