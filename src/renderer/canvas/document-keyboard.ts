@@ -126,13 +126,14 @@ export async function takeKeyboard(): Promise<void> {
 
 function handOver(): void {
   const mount = onScreen.get();
+  const isReady = mount?.isLoaded && !mount.isTurning;
   for (const choice of choices.filter((each) => each.docPath !== undefined && !each.isPassed)) {
     const hasFailed = mount?.hasFailedToLoad || mount?.viewerFailure !== undefined;
     if (!mount || mount.document?.docPath !== choice.docPath || hasFailed) {
       giveUp(choice);
-    } else if (mount.isLoaded && !waitingPane() && !hasWords(choice)) {
+    } else if (isReady && !waitingPane() && !hasWords(choice)) {
       end(choice);
-    } else if (mount.isLoaded) {
+    } else if (isReady) {
       choice.isPassed = true;
       receiver = mount.document;
       desktop()

@@ -69,6 +69,8 @@ export interface OnScreen {
   readonly activeCitation?: () => Promise<CitationTarget | null>;
   /** A citation that waits for the viewer. */
   readonly citation?: CitationTarget | undefined;
+  /** A native viewer is turning to the citation that waited for it. The keyboard comes after that. */
+  readonly isTurning?: boolean;
 }
 
 /** The record of the tab on screen; null while the selected job shows none. */

@@ -134,14 +134,16 @@ export async function mountInViewer(
   if (!onScreen.get()?.isLoaded) void followNativePage(document);
   const activeCitation = async () =>
     version === undefined ? activeCitationTarget(agentId, docPath) : null;
-  updateOnScreen(document, { isLoaded: true, diskSync: INITIAL_DISK_SYNC, activeCitation });
+  const pending = takeCitation(document);
+  const isTurning = pending !== undefined;
+  const loaded = { isLoaded: true, diskSync: INITIAL_DISK_SYNC, activeCitation, isTurning };
+  updateOnScreen(document, loaded);
   if (version === undefined) {
     reconcileDiskChange(agentId).catch(reportAs("observeOpenDocument"));
     const editable = !document.readOnly && !isViewOnlyFormat(docPath);
     announceMountReport(document, { editable });
   }
 
-  const pending = takeCitation(document);
   const comesBack = !pending && (startsAtPage || resumed !== undefined);
   try {
     const citation = pending ?? (await activeCitation());
@@ -151,6 +153,8 @@ export async function mountInViewer(
     // The document may have lost the cited passage since. It stays on screen all the same, and whoever
     // comes back to it has asked for no citation.
     if (isCurrent() && !comesBack) panelError.set(errorMessage(error));
+  } finally {
+    updateOnScreen(document, { isTurning: false });
   }
 }
 
