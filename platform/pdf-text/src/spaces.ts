@@ -3,7 +3,6 @@ import {
   afterSpace,
   areTouching,
   type Line,
-  MAX_ROW_STEP,
   merged,
   type Piece,
   partsOf,
@@ -49,13 +48,7 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
 }
 
 function linesNear(lines: readonly PlacedLine[], index: number): PlacedLine[] {
-  const [first] = lines[index]!.pieces;
-  return [lines[index - 1], lines[index + 1]].flatMap((line) => {
-    const other = line?.pieces[0];
-    return first && other && Math.abs(other.baseline - first.baseline) < MAX_ROW_STEP * first.size
-      ? line
-      : [];
-  });
+  return [lines[index - 1], lines[index + 1]].flatMap((line) => (line?.pieces[0] ? line : []));
 }
 
 /** Words at equal distances that are not the cells of a grid, or that fill the width of a paragraph. */

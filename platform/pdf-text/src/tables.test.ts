@@ -845,30 +845,66 @@ test("rows whose cells nearly touch are apart, also where they lie as near as li
   ]);
 });
 
-test("the cells of rows that lie far apart are told from words by where those of the next row begin", async () => {
-  const rows = [
-    ["Title", "Lent to", "Return by", "Back"],
-    ["Lord of the Flies", "Carla Conti", "18 December 2026", "yes"],
-    ["Animal Farm", "David Dunn", "18 December 2026", "no"],
-    ["The Hobbit", "Kim Keller", "8 January 2027", "no"],
-  ];
-  const columns: Column[] = [
-    ["left", 60],
-    ["left", 146],
-    ["left", 208],
-    ["left", 299],
-  ];
-  const headings = "Title | Lent to | Return by | Back";
-  const shown = await shownOf(
-    rows.map((cells, at) => ({ cells, isBold: at === 0, step: 30 })),
-    columns,
-  );
-  expect(shown).toEqual([
-    headings,
-    `(${headings})`,
-    ...rows.slice(1).map((cells) => cells.join(" | ")),
-  ]);
-});
+test.each([30, 60])(
+  "the cells of rows that lie %i points apart are told from words by where those of the next row begin",
+  async (step) => {
+    const rows = [
+      ["Title", "Lent to", "Return by", "Back"],
+      ["Lord of the Flies", "Carla Conti", "18 December 2026", "yes"],
+      ["Animal Farm", "David Dunn", "18 December 2026", "no"],
+      ["The Hobbit", "Kim Keller", "8 January 2027", "no"],
+    ];
+    const columns: Column[] = [
+      ["left", 60],
+      ["left", 146],
+      ["left", 208],
+      ["left", 299],
+    ];
+    const headings = "Title | Lent to | Return by | Back";
+    const shown = await shownOf(
+      rows.map((cells, at) => ({ cells, isBold: at === 0, step })),
+      columns,
+    );
+    expect(shown).toEqual([
+      headings,
+      `(${headings})`,
+      ...rows.slice(1).map((cells) => cells.join(" | ")),
+    ]);
+  },
+);
+
+test.each([
+  ["as high as the others", 60],
+  ["low", 16],
+])(
+  "a timetable of high rows has its columns where its headings are %s, and ends where a text lies farther below",
+  async (_, first) => {
+    const days = ["Lesson", "Mon", "Tue", "Wed"];
+    const rows = [
+      ["1", "Maths", "Art", ""],
+      ["2", "History", "", "Maths"],
+      ["3", "", "English", "Art"],
+      ["4", "Sport", "", "History"],
+    ];
+    const columns: Column[] = [
+      ["left", 60],
+      ["left", 150],
+      ["left", 240],
+      ["left", 330],
+    ];
+    const shown = await shownOf(
+      [
+        { cells: days, isBold: true },
+        ...rows.map((cells, at) => ({ cells, step: at === 0 ? first : 60 })),
+        { cells: ["Northfield", "", "Room 12"], step: 120 },
+      ],
+      columns,
+    );
+    const headings = days.join(" | ");
+    const inColumns = rows.map((cells) => cells.join(" | ").replaceAll("|  |", "| |").trim());
+    expect(shown).toEqual([headings, `(${headings})`, ...inColumns, "Northfield Room 12"]);
+  },
+);
 
 test("the number of a note stays with its amount, though it ends where other amounts do", async () => {
   const amounts: Column[] = [

@@ -48,8 +48,8 @@ const MAX_ROWS = 1000;
 const LONGEST_HEADINGS = 1000;
 /** In letter sizes: the narrowest column of prose. */
 const MIN_PROSE_WIDTH = 9;
-/** Compared with the distance of rows: how far a title lies from the rows around it if it isn't one of them. */
-const MIN_TITLE_STEP = 1.3;
+/** Compared with the distance of rows: how far a title, or what follows the table, lies from these if it is none. */
+const MIN_STEP_APART = 1.3;
 /** A title that ends with a full stop, as "Insurance etc.", has fewer words than a sentence. */
 const FEWEST_WORDS = 5;
 
@@ -59,8 +59,9 @@ const FEWEST_WORDS = 5;
  * among the texts that are turned.
  *
  * - Rows that follow each other are a table if they line up in three columns, or in two that have a heading.
- * - It ends at running text, at a wide gap, and where other headings begin. A text alone on its row is the title of a
- *   section, unless it is a sentence, lies apart, or begins farther left than the rows: then the table ends there, too.
+ * - It ends at running text, at a gap wider than its own, and where other headings begin. A text alone on its row is
+ *   the title of a section, unless it is a sentence, lies apart, or begins farther left than the rows: then the table
+ *   ends there, too.
  *   The number of the page is no row.
  * - A column is a strip in which cells stand below each other. What stands above it there is its heading
  *   (`headings.ts`): a title above most of the columns is none. Columns of the same name also have the heading above
@@ -136,6 +137,8 @@ interface Stretch extends Range {
   hasAmounts: boolean;
   /** Where its leftmost cell begins. */
   left: number;
+  /** How far its rows lie apart at most. */
+  step: number;
 }
 
 /** Neighbouring rows that may be a table. All have several cells, but for titles and sums between them. */
@@ -144,18 +147,18 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
   let open: Stretch | undefined;
   for (const [index, row] of rows.entries()) {
     const above = rows[index - 1] ?? PARAGRAPH;
-    if (row === PARAGRAPH || above === PARAGRAPH || stepBetweenRows(above, row) > MAX_ROW_STEP) {
-      open = undefined;
-    }
+    if (row === PARAGRAPH || above === PARAGRAPH) open = undefined;
     if (row === PARAGRAPH) continue;
+    if (open && isFarBelow(rows, index, open)) open = undefined;
     if (open && isTextBelow(rows, index, open)) open = undefined;
     const hasOwnAmounts = isOfAmounts(rows, index);
     const isNextTable =
       open?.hasAmounts && !hasOwnAmounts && areHeadings(row, above, rows[index + 1]);
     if (isNextTable) open = undefined;
     // Headings that nearly touch are still one piece.
-    if (!open && (row.length > 1 || partsOf(row[0]!).length > 2)) {
-      open = { start: index, end: index, hasAmounts: hasOwnAmounts, left: Infinity };
+    if (open) open.step = Math.max(open.step, stepBetweenRows(above, row));
+    else if (row.length > 1 || partsOf(row[0]!).length > 2) {
+      open = { start: index, end: index, hasAmounts: hasOwnAmounts, left: Infinity, step: 0 };
       stretches.push(open);
     }
     const isAboveTable = isTitle(row) && index === open?.start;
@@ -165,6 +168,16 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
     open.hasAmounts ||= hasOwnAmounts;
   }
   return stretches.filter(({ start, end }) => end - start > 1 && end - start <= MAX_ROWS);
+}
+
+/** Whether a row lies far below a table, and farther than its rows from each other. */
+function isFarBelow(rows: readonly Row[], at: number, table: Stretch): boolean {
+  const [above, row, below = PARAGRAPH] = [rows[at - 1]!, rows[at]!, rows[at + 1]];
+  const step = stepBetweenRows(above, row);
+  // Headings may be low, so below them only the next row tells how far the rows lie apart.
+  const isFirst = at - table.start < 3 && below !== PARAGRAPH;
+  const usual = isFirst ? Math.max(table.step, stepBetweenRows(row, below)) : table.step;
+  return step > MAX_ROW_STEP && step > MIN_STEP_APART * usual;
 }
 
 /** Whether a row without amounts begins another table: below a title, in another font, or apart from what is above. */
@@ -201,7 +214,7 @@ function isTitleApart(rows: readonly Row[], at: number): boolean {
   if (before === PARAGRAPH || below === PARAGRAPH) return false;
   const [above, title] = [rows[at - 1]!, rows[at]!];
   const step = Math.min(stepBetweenRows(above, title), stepBetweenRows(title, below));
-  return step > MIN_TITLE_STEP * stepBetweenRows(before, above);
+  return step > MIN_STEP_APART * stepBetweenRows(before, above);
 }
 
 /** Whether a row is the number of the page, as "3" or "Page 3". */
