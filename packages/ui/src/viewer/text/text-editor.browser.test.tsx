@@ -547,6 +547,16 @@ test.each([
   await expect.element(rendered).toMatchTextContent(/a/);
 });
 
+test("whoever turns to the rendered text just as the file has loaded reads it", async () => {
+  const pressRendered = () =>
+    page
+      .getByRole("button", { name: "Rendered" })
+      .element()
+      .dispatchEvent(new MouseEvent("click", { bubbles: true }));
+  await show("a.md", async () => utf8("# Owls"), false, pressRendered);
+  await expect.element(page.getByRole("heading", { name: "Owls" })).toBeVisible();
+});
+
 test("a file that can't be read says why", async () => {
   const missing = new IpcError({ code: "not-found", message: "ENOENT", path: "a.txt" });
   await show("a.txt", () => Promise.reject(missing));

@@ -54,12 +54,12 @@ function TextView(props: TextEditorProps) {
   const { renderPreview } = props;
   const container = useRef<HTMLDivElement>(null);
   const statusBar = useRef<StatusBarHandle>(null);
-  const { state, previewText, setPreviewText } = useTextSession(props, container, statusBar);
+  const { state, isRendered, setIsRendered } = useTextSession(props, container, statusBar);
   const ready = state.phase === "ready" ? state : undefined;
-  const isRendered = previewText !== null;
+  // The state is a new one after each change on disk, and nobody types while the preview shows.
   const preview = useMemo(
-    () => previewText !== null && renderPreview?.(previewText),
-    [previewText, renderPreview],
+    () => isRendered && ready && renderPreview?.(ready.editor.getText()),
+    [isRendered, ready, renderPreview],
   );
   useRefreshWhenShown(container, ready?.editor);
 
@@ -70,7 +70,7 @@ function TextView(props: TextEditorProps) {
           isRendered={isRendered}
           onChoose={(isChosen) => {
             noteReading(props.documentKey, isChosen);
-            setPreviewText(isChosen ? (ready?.editor.getText() ?? "") : null);
+            setIsRendered(isChosen);
           }}
         />
       )}
@@ -111,23 +111,21 @@ function TextView(props: TextEditorProps) {
   );
 }
 
-/** Opens the file in the container. `previewText` is null while the source shows. */
+/** Opens the file in the container. */
 function useTextSession(
   props: TextEditorProps,
   container: RefObject<HTMLElement | null>,
   statusBar: RefObject<StatusBarHandle | null>,
 ) {
   const [state, setState] = useState<LoadState>({ phase: "loading" });
-  const [previewText, setPreviewText] = useState(() =>
-    props.renderPreview && isReadRendered(props.documentKey) ? "" : null,
+  const [isRendered, setIsRendered] = useState(
+    () => props.renderPreview !== undefined && isReadRendered(props.documentKey),
   );
-  const latest = useEffectEvent(() => ({ ...props, isRendered: previewText !== null }));
+  const latest = useEffectEvent(() => ({ ...props, isRendered }));
 
   // A layout effect, because the scroll position is lost once the editor has left the page.
   useLayoutEffect(() => {
     const mount = new AbortController();
-    const followPreview = (editor: SourceEditorHandle) =>
-      setPreviewText((shown) => (shown === null ? null : editor.getText()));
     async function open(element: HTMLElement) {
       const { docPath, documentKey, readOnly = false, language = "plain", mountSource } = latest();
       const { editor, handle, facts } = await openTextSession({
@@ -141,7 +139,7 @@ function useTextSession(
         onLeave: (left) => leaveText(documentKey, left),
         loadBytes: (purpose) => latest().loadBytes(purpose),
         isRendered: () => latest().isRendered,
-        showSource: () => setPreviewText(null),
+        showSource: () => setIsRendered(false),
         focusRendered: () => element.parentElement?.querySelector("section")?.focus(),
         onCursorChange: (cursor) => statusBar.current?.moveCursor(cursor),
         onEdited() {
@@ -150,11 +148,9 @@ function useTextSession(
         },
         onTakenIn(newFacts) {
           statusBar.current?.textChanged();
-          followPreview(editor);
           setState({ phase: "ready", editor, facts: newFacts });
         },
       });
-      followPreview(editor);
       setState({ phase: "ready", editor, facts });
       latest().onReady?.(handle);
     }
@@ -164,7 +160,7 @@ function useTextSession(
     return () => mount.abort();
   }, [container, statusBar]);
 
-  return { state, previewText, setPreviewText };
+  return { state, isRendered, setIsRendered };
 }
 
 /** The editor measures itself only while it is visible: not behind the preview, nor collapsed. */
