@@ -1,5 +1,5 @@
 import { EventHub } from "@kyr/shell/event-hub.ts";
-import type { EmbeddedView, ShellWindow } from "@kyr/shell/window.ts";
+import type { EmbeddedView, Rectangle, ShellWindow } from "@kyr/shell/window.ts";
 import { vi } from "vitest";
 import { createViewerPool } from "../window/viewer-pool.ts";
 import type { ViewerOpenRequest } from "../window/viewer-request.ts";
@@ -12,6 +12,8 @@ class RecordedView {
   closed = false;
   crashed = false;
   focused = false;
+  /** Where the window's page shows through. */
+  opening: Rectangle | null = null;
   readonly calls: [member: string, argument: Record<string, unknown>][] = [];
   readonly #events = new EventHub<{ crashed: undefined }>();
   readonly view: EmbeddedView;
@@ -50,7 +52,7 @@ class RecordedView {
       page,
       setVisible,
       setBounds() {},
-      setOpening() {},
+      setOpening: (opening: Rectangle | null) => (this.opening = opening),
       setBackgroundColor() {},
     } as never;
   }

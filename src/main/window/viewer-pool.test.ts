@@ -136,6 +136,22 @@ describe("opening", () => {
     await expect(open("c")).rejects.toThrow("it has no size on screen");
   });
 
+  test("clicks reach the pane below, which keeps what is typed, whenever no document is shown", async () => {
+    const { pool, views, open, holdNext } = shownPool();
+    const mount = holdNext("mount");
+    const opened = open("a");
+    expect(views[0]!.opening).toEqual(BOX);
+    await eventually(() => expect(views[0]!.members).toEqual(["mount"]));
+    expect(views[0]!.opening).toEqual(BOX);
+    mount.resolve();
+    await opened;
+    expect(views[0]!.opening).toBeNull();
+    await pool.release(0);
+    expect(views[0]!.opening).toEqual(BOX);
+    await open("b");
+    expect(views[1]!.opening).toBeNull();
+  });
+
   test.each(["release", "attach"] as const)("%s drops the open under way", async (ending) => {
     const { pool, window, views, open, announced, holdNext } = shownPool();
     const mount = holdNext("mount");

@@ -24,8 +24,7 @@ export class ViewerSurface {
   readonly #fresh = new Set<EmbeddedView>();
   /** The views that are mounting a document whose session is not paid yet. */
   readonly #unpaid = new Set<EmbeddedView>();
-  /** The views in which a document is still loading. */
-  readonly #loading = new WeakSet<EmbeddedView>();
+  #showsDocument = false;
   #box: Rectangle | null = null;
   #opening: Rectangle | null = null;
   #covered = false;
@@ -95,8 +94,6 @@ export class ViewerSurface {
     if (this.#view && !this.#hasMounted) {
       this.#hasMounted = true;
       if (!isPaid) this.#unpaid.add(this.#view);
-      this.#loading.add(this.#view);
-      this.#open(this.#view);
       this.#applyVisibility();
       return this.#view;
     }
@@ -108,7 +105,6 @@ export class ViewerSurface {
     const view = this.#createView("underneath");
     this.#fresh.add(view);
     if (!isPaid) this.#unpaid.add(view);
-    this.#loading.add(view);
     view.setBounds(this.#box);
     this.#open(view);
     this.#applyVisibility();
@@ -124,9 +120,7 @@ export class ViewerSurface {
   /** Closes a view from `viewToMountIn`, unless it is the one on show. */
   discard(view: EmbeddedView): void {
     this.#unpaid.delete(view);
-    this.#loading.delete(view);
     if (this.#fresh.delete(view)) view.page.close();
-    else this.#open(view);
   }
 
   /** Puts a view from `viewToMountIn` or `takeOff` on show in place of the previous one. */
@@ -135,15 +129,20 @@ export class ViewerSurface {
     const hadKeyboard = previous?.page.isFocused();
     this.#fresh.delete(view);
     this.#unpaid.delete(view);
-    this.#loading.delete(view);
     this.#view = view;
-    this.#hasMounted = true;
+    this.#hasMounted = this.#showsDocument = true;
     if (this.#box) view.setBounds(this.#box);
     this.#open(view);
     this.#applyVisibility();
     if (view === previous) return;
     previous?.page.close();
     if (hadKeyboard) view.page.focus();
+  }
+
+  /** Notes that the document on show is going. */
+  noteEmpty(): void {
+    this.#showsDocument = false;
+    if (this.#view) this.#open(this.#view);
   }
 
   /** Hides the view on show and hands it out. It is not closed with the others. */
@@ -168,7 +167,6 @@ export class ViewerSurface {
     const view = this.#services.createView(this.#window, placement);
     // Until the page has its own background, white would flash in a dark window.
     view.setBackgroundColor("#00000000");
-    view.setOpening(this.#opening);
     view.page.on("crashed", () => {
       if (view !== this.#view) return;
       this.#hasMounted = true;
@@ -177,9 +175,10 @@ export class ViewerSurface {
     return view;
   }
 
-  /** Who clicks where a document is still loading clicks the pane below, which keeps what they type for it. */
+  /** Who clicks where no document is shown yet clicks the pane below, which keeps what they type for it. */
   #open(view: EmbeddedView): void {
-    view.setOpening(this.#loading.has(view) ? this.#box : this.#opening);
+    const showsDocument = view === this.#view && this.#showsDocument;
+    view.setOpening(showsDocument ? this.#opening : this.#box);
   }
 
   #applyVisibility(): void {

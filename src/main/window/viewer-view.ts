@@ -330,6 +330,7 @@ export class ViewerView {
     this.#failure = undefined;
     this.#inFlight = this.#shown = this.#preview = this.#pageReport = null;
     this.#charges.endSession();
+    this.#surface?.noteEmpty();
     this.source.announce(null);
   }
 
