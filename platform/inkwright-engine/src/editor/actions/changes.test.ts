@@ -88,6 +88,20 @@ test.each([
     ["deletion Hugo", "insertion Chris"],
   ],
   [
+    "the last row of a list that is removed, and words that are typed in it and below the list",
+    [
+      table(
+        [
+          [paragraph(["Anna"])],
+          [paragraph([deleted("Hugo", by("Ann")), inserted("a", by("Ann"))])],
+        ],
+        { 1: mark("del") },
+      ),
+      paragraph([inserted("b", by("Ann")), "total"]),
+    ],
+    ["deletion Hugoa", "insertion a", "insertion b"],
+  ],
+  [
     "changes of formatting",
     [
       paragraph(

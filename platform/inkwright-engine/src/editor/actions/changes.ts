@@ -31,7 +31,7 @@ interface OpenChange extends Change {
 /**
  * The tracked changes as a person sees them. Touching insertions of one author are one change, and so
  * are touching deletions. A deletion stands together with the insertion that replaces it. A row replaces
- * none: each has its own subject, such as a person in a list.
+ * nothing and is replaced by nothing: each has its own subject, such as a person in a list.
  */
 export function changesOf(state: PackageState): Change[][] {
   const revisions = revisionsOf(state);
@@ -50,9 +50,9 @@ export function changesOf(state: PackageState): Change[][] {
       return touches ? group : undefined;
     };
     const own = touched(type);
-    const mayReplace = type === "insertion" && scope !== "row";
-    const replaced = mayReplace ? touched("deletion") : undefined;
-    const group = own ?? replaced ?? [];
+    const deletion = type === "insertion" ? touched("deletion") : undefined;
+    const isOfRow = scope === "row" || deletion?.at(-1)?.scope === "row";
+    const group = own ?? (isOfRow ? undefined : deletion) ?? [];
     if (own) extend(own.at(-1)!, revision, extent!);
     else group.push({ ...revision, ...(extent ?? NOWHERE), revisions: [revision] });
     if (group.length === 1 && !own) groups.push(group);
