@@ -73,7 +73,7 @@ export function revisionsAt(snapshot: Snapshot, { changes = [] }: Annotation): r
 }
 
 /** Tells whether the selection touches one of some ranges. */
-function touchedBy(snapshot: Snapshot): (anchors: readonly Anchor[]) => boolean {
+const touchedBy = cached((snapshot: Snapshot): ((anchors: readonly Anchor[]) => boolean) => {
   const selected = new Map(
     selectedStretches(snapshot).map((stretch) => [stretch.paragraph.key, stretch]),
   );
@@ -82,7 +82,7 @@ function touchedBy(snapshot: Snapshot): (anchors: readonly Anchor[]) => boolean 
       const stretch = selected.get(paragraph.key);
       return stretch !== undefined && stretch.begin <= end && begin <= stretch.end;
     });
-}
+});
 
 /**
  * A comment as it is now. Another program that has saved the file since may have numbered its comments
