@@ -1,5 +1,6 @@
 import { job, message } from "@kyr/agent-ui/testing/records.ts";
 import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { CitationResolution } from "@kyr/desktop-protocol/grounding.ts";
 import type { AgentDescriptor, ChatPart } from "@kyr/desktop-protocol/records.ts";
 import type { FileExistence } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -183,6 +184,22 @@ test.each([
   await handleCitationClick(PAGE, path, { unprompted });
   expect(toasts.get().map(({ body }) => body)).toEqual(bodies);
 });
+
+test.each([
+  ["a.pdf", { ok: false, miss: "stale" }, [expect.stringContaining("opens on the cited page")]],
+  ["a.docx", { ok: false, miss: "stale" }, [expect.stringContaining("not taken to the passage")]],
+  ["a.docx", { ok: true, ...PAGE, blockText: "Parking: bay 14" }, []],
+  ["a.pdf", { ok: true, ...PAGE, textOnPage: "Parking: bay 14" }, []],
+  // The chat says this itself.
+  ["a.docx", { ok: false, miss: "unknown-id" }, []],
+] as const)(
+  "a block of %s that is looked up with %j is explained by %j",
+  async (path, found, bodies) => {
+    inJob({ resolveCitationBlock: () => found as CitationResolution });
+    await handleCitationClick({ ...PAGE, block: "parking" }, path);
+    expect(toasts.get().map(({ body }) => body)).toEqual(bodies);
+  },
+);
 
 test.each([
   ["reports/2024/", "reports/2024", []],

@@ -30,6 +30,7 @@ import {
   citationsOnScreen,
   resolveCitationPresentation,
   targetOf,
+  unverifiedCitation,
 } from "./citation-records.ts";
 
 /** One navigation from a citation to the cited place. */
@@ -141,7 +142,7 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
   const docKind = classifyDocument(docPath);
   const viewerKind = resolveViewerKind(docPath, docKind);
   const explain = () => {
-    if (navigation.clicked && isCurrent()) explainPageOnlyCitation(presentation, viewerKind);
+    if (navigation.clicked && isCurrent()) explainMissingPlace(presentation, viewerKind);
   };
 
   if (showsCurrent(topDocument.get(), docPath)) {
@@ -181,16 +182,29 @@ async function showInMountedViewer(
   return viewer !== undefined;
 }
 
-function explainPageOnlyCitation({ block, lines, rects }: CitationTarget, viewerKind: ViewerKind) {
-  if (block !== undefined || lines || rects.length > 0 || !usesEngineView(viewerKind)) return;
-  pushToast({
-    kind: "info",
-    title: "This citation names a page, not a passage",
-    body:
-      viewerKind === "pdf"
+/** Tells of a citation that names no place in its document, or one that can't be found again. */
+function explainMissingPlace(presentation: CitationTarget, viewerKind: ViewerKind): void {
+  const { block, lines, rects, pointer, blockText, textOnPage } = presentation;
+  const hasPlace = rects.length > 0 || (lines ?? pointer ?? blockText ?? textOnPage) !== undefined;
+  if (hasPlace || !usesEngineView(viewerKind)) return;
+  const isPdf = viewerKind === "pdf";
+  if (block === undefined) {
+    pushToast({
+      kind: "info",
+      title: "This citation names a page, not a passage",
+      body: isPdf
         ? "The document opens on that page with nothing highlighted."
         : "The document opens at its start: this editor cannot turn to a page.",
-  });
+    });
+  } else if (unverifiedCitation.get() === undefined) {
+    pushToast({
+      kind: "info",
+      title: "The cited passage could not be found again",
+      body: isPdf
+        ? "The document may have changed since the answer. It opens on the cited page, without the passage marked."
+        : "The document may have changed since the answer. You are not taken to the passage: search for its words.",
+    });
+  }
 }
 
 function revealDirectory(agentId: string, docPath: string): void {
