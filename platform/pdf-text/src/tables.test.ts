@@ -906,6 +906,30 @@ test.each([
   },
 );
 
+test("a timetable keeps its columns below a break, also where lessons before it span two rows", async () => {
+  const days = ["", "Mon", "Tue", "Wed", "Thu"];
+  const columns: Column[] = [60, 130, 220, 310, 400].map((x) => ["left", x]);
+  const shown = await shownOf(
+    [
+      { cells: days, isBold: true },
+      { cells: ["1", "", "Maths", "", ""], step: 36 },
+      { cells: ["", "Art", "", "", "Sport"], step: 18 },
+      { cells: ["2", "", "", "French", ""], step: 18 },
+      { cells: ["", "", "Long break"], step: 36 },
+      { cells: ["3", "Music", "", "", "Latin"], step: 36 },
+      { cells: ["4", "", "Maths", "", "French"], step: 36 },
+    ],
+    columns,
+  );
+  const headings = "(| Mon | Tue | Wed | Thu)";
+  expect(shown.slice(-4)).toEqual([
+    "Long break",
+    headings,
+    "3 | Music | | | Latin",
+    "4 | | Maths | | French",
+  ]);
+});
+
 test("the number of a note stays with its amount, though it ends where other amounts do", async () => {
   const amounts: Column[] = [
     ["left", 60],

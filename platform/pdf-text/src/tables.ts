@@ -202,19 +202,19 @@ function isTextBelow(rows: readonly Row[], at: number, table: Stretch): boolean 
   if (!isTitle(row) || above.length < 2) return false;
   const { text, left, size } = row[0]!;
   const isOutside = left < table.left - NARROWEST_SPACE * size;
-  if (table.hasAmounts && (isOutside || isTitleApart(rows, at))) return true;
+  if (table.hasAmounts && (isOutside || isTitleApart(rows, at, table))) return true;
   const isSentence =
     text.split(" ", FEWEST_WORDS).length === FEWEST_WORDS && /[.!?]\s*$/.test(text);
   return isSentence && left < above[0]!.left + size;
 }
 
-/** Whether a title lies farther from the rows around it than the two above it from each other. */
-function isTitleApart(rows: readonly Row[], at: number): boolean {
-  const [before = PARAGRAPH, below = PARAGRAPH] = [rows[at - 2], rows[at + 1]];
-  if (before === PARAGRAPH || below === PARAGRAPH) return false;
-  const [above, title] = [rows[at - 1]!, rows[at]!];
+/** Whether a title lies farther from the rows around it than those of the table from each other. */
+function isTitleApart(rows: readonly Row[], at: number, table: Stretch): boolean {
+  const [above, title, below = PARAGRAPH] = [rows[at - 1]!, rows[at]!, rows[at + 1]];
+  if (table.step === 0 || below === PARAGRAPH) return false;
   const step = Math.min(stepBetweenRows(above, title), stepBetweenRows(title, below));
-  return step > MIN_STEP_APART * stepBetweenRows(before, above);
+  // The two rows above may lie nearer: a cell that spans both has a row of its own between them.
+  return step > MIN_STEP_APART * table.step;
 }
 
 /** Whether a row is the number of the page, as "3" or "Page 3". */
