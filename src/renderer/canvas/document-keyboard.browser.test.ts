@@ -1,4 +1,6 @@
+import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { followCitation } from "../chat/citation-navigation.ts";
 import { canvasWindow } from "../testing/canvas-window.ts";
 import { topMountKey } from "./canvas-store.ts";
 import {
@@ -7,6 +9,7 @@ import {
   startDocumentKeyboard,
   untilTyped,
 } from "./document-keyboard.ts";
+import { onScreen } from "./on-screen.ts";
 import { mountInViewer, showCitationOnceLoaded } from "./viewer-mount.ts";
 
 function addPane(): HTMLElement {
@@ -37,6 +40,36 @@ test("whoever follows a citation gets the keyboard once the document shows the c
   shown.resolve(true);
   await mounted;
   expect(desktop.passKeyboard).toHaveBeenCalledOnce();
+});
+
+test("what was typed for one citation is written there, though the next of the same document follows while it loads", async () => {
+  const steps: string[] = [];
+  const loaded = Promise.withResolvers<NativeMount>();
+  canvasWindow(["a.docx"], {
+    fsExists: () => ({ exists: true, kind: "file" }),
+    mountViewerDocument: () => loaded.promise,
+    observeOpenDocument: () => ({ kind: "unchanged" }),
+    viewerPage: () => null,
+    showViewerCitation: ({ pageIndex }) => {
+      const isMounted = onScreen.get()?.isLoaded === true;
+      if (isMounted) steps.push(`show ${pageIndex}`);
+      return isMounted;
+    },
+    passKeyboard: () => void steps.push("type"),
+  });
+  const pane = addPane();
+  onTestFinished(startDocumentKeyboard());
+  const mount = { slot: 0, docPath: "a.docx", mountKey: topMountKey.get()!, version: undefined };
+  const mounted = mountInViewer(mount, async () => null);
+  followCitation({ pageIndex: 1, rects: [] }, "a.docx");
+  await expect.poll(() => onScreen.get()?.citation?.pageIndex).toBe(1);
+  // As the shell notes what is typed.
+  pane.setAttribute("data-kept-keys", pane.getAttribute("data-holds-keys")!);
+  followCitation({ pageIndex: 2, rects: [] }, "a.docx");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  loaded.resolve({ known: true, version: 4 });
+  await mounted;
+  await expect.poll(() => steps).toEqual(["show 1", "type", "show 2", "type"]);
 });
 
 test("each document that somebody has typed for has its own time to take that", async () => {

@@ -13,7 +13,7 @@ import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
 import { showsCurrent } from "../canvas/canvas.ts";
 import { expandCanvas, openDocument, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
-import { enterDocument } from "../canvas/document-keyboard.ts";
+import { enterDocument, untilTyped } from "../canvas/document-keyboard.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import { showCitation, showCitationOnceLoaded } from "../canvas/viewer-mount.ts";
 import { deskNow } from "../desk/desk-activity.ts";
@@ -146,6 +146,9 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
   };
 
   if (showsCurrent(topDocument.get(), docPath)) {
+    // What was typed for another place in it, while it was loading, belongs there.
+    await untilTyped();
+    if (!isCurrent()) return;
     const shown = await showInMountedViewer(presentation, viewerKind, navigation);
     if (!isCurrent()) return;
     if (shown) {
