@@ -54,6 +54,13 @@ async function view(bytes: Uint8Array, { newPage } = browser) {
       await viewer.button(name).first().click();
       await firstPage.locator(`.annotationEditorLayer.${layerClass}`).waitFor();
     },
+    /** Searches for words, and closes the search at their first match. */
+    async searchFor(words: string) {
+      await page.keyboard.press("Control+f");
+      await page.keyboard.type(words);
+      await viewer.frame.locator(".highlight.selected", { hasText: words }).waitFor();
+      await page.keyboard.press("Escape");
+    },
     expectEdit: (name: string) => expect.poll(viewer.takeEdits).toContain(name),
     async save() {
       const exported = await viewer.export();
@@ -155,10 +162,7 @@ test("what was searched for can be highlighted by keyboard", async () => {
   const viewer = await view(await leasePdf());
   const { page, frame } = viewer;
   await viewer.deposit.click();
-  await page.keyboard.press("Control+f");
-  await page.keyboard.type("deposit is");
-  await frame.locator(".highlight.selected").waitFor();
-  await page.keyboard.press("Escape");
+  await viewer.searchFor("deposit is");
   await frame.locator(".textLayer .highlightButton").waitFor();
   // Screen readers go on reading where the focus is.
   expect(await viewer.deposit.evaluate((line) => line.matches(":focus"))).toBe(true);
@@ -170,10 +174,7 @@ test("what was searched for can be highlighted by keyboard", async () => {
   expect(made).toMatchObject({ type: "highlight", pageIndex: 0 });
 
   // With the highlighter in hand, a search changes nothing. What it has found can be highlighted in its turn.
-  await page.keyboard.press("Control+f");
-  await page.keyboard.type("ninety");
-  await frame.locator(".highlight.selected", { hasText: "ninety" }).waitFor();
-  await page.keyboard.press("Escape");
+  await viewer.searchFor("ninety");
   await frame.locator(".highlight.selected").waitFor({ state: "detached" });
   await viewer.expectUnedited();
   await frame.locator(".textLayer .highlightButton").waitFor();
@@ -193,12 +194,9 @@ test("what was searched for with a tool in hand can be copied, also beside annot
     }),
   );
   const viewer = await view(marked);
-  const { page, frame } = viewer;
+  const { frame } = viewer;
   await viewer.pickTool("Highlight", "highlightEditing");
-  await page.keyboard.press("Control+f");
-  await page.keyboard.type("deposit is");
-  await frame.locator(".highlight.selected").waitFor();
-  await page.keyboard.press("Escape");
+  await viewer.searchFor("deposit is");
   await expect.poll(() => viewer.deposit.evaluate((line) => line.matches(":focus"))).toBe(true);
   expect(await frame.locator("body").evaluate(() => String(getSelection()))).toBe("deposit is");
   await viewer.expectUnedited();
@@ -208,10 +206,7 @@ test("whoever looks for the place where they want to type on the page can type t
   const viewer = await view(await leasePdf());
   const { page, frame } = viewer;
   await viewer.pickTool("Add text", "freetextEditing");
-  await page.keyboard.press("Control+f");
-  await page.keyboard.type("deposit is");
-  await frame.locator(".highlight.selected").waitFor();
-  await page.keyboard.press("Escape");
+  await viewer.searchFor("deposit is");
   await frame.locator(".highlight.selected").waitFor({ state: "detached" });
   const { x, y } = (await viewer.deposit.boundingBox())!;
   await page.mouse.click(x + 40, y + 60);

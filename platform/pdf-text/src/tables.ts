@@ -48,7 +48,7 @@ const MAX_ROWS = 1000;
 const LONGEST_HEADINGS = 1000;
 /** In letter sizes: the narrowest column of prose. */
 const MIN_PROSE_WIDTH = 9;
-/** Compared with the distance of rows: how far a title, or what follows the table, lies from these if it is none. */
+/** Text is no part of a table if it lies farther from the rows than this many times the distance between them. */
 const MIN_STEP_APART = 1.3;
 /** A title that ends with a full stop, as "Insurance etc.", has fewer words than a sentence. */
 const FEWEST_WORDS = 5;

@@ -14,7 +14,10 @@ interface DeleteUndoToastProps {
   onCommit: (agentId: string) => void;
 }
 
-/** `autoFocus` waits for the toast to fade in, and gives up if the focus that the job has lost got a place by then. */
+/**
+ * `autoFocus` would act only once the toast has faded in, and not if another element has the focus by then. The focus
+ * has moved on from the deleted job's row before.
+ */
 function focusAtOnce(button: HTMLElement | null): void {
   button?.focus();
 }

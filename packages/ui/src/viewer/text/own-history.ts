@@ -288,7 +288,7 @@ function changesBack(before: Text, { left, theirs }: Since, { doc }: EditorState
 function wordsOf(changes: ChangeSet, before: Text): string {
   let words: string | undefined;
   changes.iterChanges((from, to, newFrom, _newTo, inserted) => {
-    // A new line has its break before or behind it.
+    // An inserted line comes with a line break before or after it. Its text starts at the first visible character.
     const start = `${inserted}`.search(/\S/);
     words ??=
       start >= 0

@@ -56,8 +56,8 @@ export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] 
 });
 
 /**
- * What the selection decides of a tracked change that it touches: all of it, but of several rows only its own, with
- * all that was written in them.
+ * The part of a tracked change that is accepted or rejected from the selection. That is all of it, unless table rows
+ * were added or removed: each selected row is then decided by itself, with everything that was written in it.
  */
 export function revisionsAt(snapshot: Snapshot, { changes = [] }: Annotation): readonly Revision[] {
   const revisions = changes.flatMap((change) => change.revisions);

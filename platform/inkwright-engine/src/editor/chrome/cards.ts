@@ -92,7 +92,7 @@ export function drawCard(annotation: Annotation, context: CardContext): HTMLElem
     ),
     create("div", { class: "content" }, ...content),
   );
-  // Whoever goes from button to button hears "Accept" again and again, and has to know what.
+  // Screen readers say only "Accept" for each of these buttons. The description adds what would be accepted.
   for (const each of card.querySelectorAll(":is(header, footer) button"))
     each.ariaDescribedByElements = [each.closest("section, .content")!.querySelector("p")!];
   return card;
