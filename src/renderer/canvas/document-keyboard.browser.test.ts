@@ -42,35 +42,49 @@ test("whoever follows a citation gets the keyboard once the document shows the c
   expect(desktop.passKeyboard).toHaveBeenCalledOnce();
 });
 
-test("what was typed for one citation is written there, though the next of the same document follows while it loads", async () => {
-  const steps: string[] = [];
-  const loaded = Promise.withResolvers<NativeMount>();
-  canvasWindow(["a.docx"], {
-    fsExists: () => ({ exists: true, kind: "file" }),
-    mountViewerDocument: () => loaded.promise,
-    observeOpenDocument: () => ({ kind: "unchanged" }),
-    viewerPage: () => null,
-    showViewerCitation: ({ pageIndex }) => {
-      const isMounted = onScreen.get()?.isLoaded === true;
-      if (isMounted) steps.push(`show ${pageIndex}`);
-      return isMounted;
-    },
-    passKeyboard: () => void steps.push("type"),
-  });
-  const pane = addPane();
-  onTestFinished(startDocumentKeyboard());
-  const mount = { slot: 0, docPath: "a.docx", mountKey: topMountKey.get()!, version: undefined };
-  const mounted = mountInViewer(mount, async () => null);
-  followCitation({ pageIndex: 1, rects: [] }, "a.docx");
-  await expect.poll(() => onScreen.get()?.citation?.pageIndex).toBe(1);
-  // As the shell notes what is typed.
-  pane.setAttribute("data-kept-keys", pane.getAttribute("data-holds-keys")!);
-  followCitation({ pageIndex: 2, rects: [] }, "a.docx");
-  await new Promise((resolve) => setTimeout(resolve, 100));
-  loaded.resolve({ known: true, version: 4 });
-  await mounted;
-  await expect.poll(() => steps).toEqual(["show 1", "type", "show 2", "type"]);
-});
+test.each([
+  ["is looked up", "lookup"],
+  ["loads", "load"],
+])(
+  "what was typed for one citation is written there, though the next of the same document follows while it %s",
+  async (_, step) => {
+    const steps: string[] = [];
+    const found = Promise.withResolvers<void>();
+    const loaded = Promise.withResolvers<NativeMount>();
+    canvasWindow(["a.docx"], {
+      fsExists: async () => {
+        await found.promise;
+        return { exists: true, kind: "file" };
+      },
+      mountViewerDocument: () => loaded.promise,
+      observeOpenDocument: () => ({ kind: "unchanged" }),
+      viewerPage: () => null,
+      showViewerCitation: ({ pageIndex }) => {
+        const isMounted = onScreen.get()?.isLoaded === true;
+        if (isMounted) steps.push(`show ${pageIndex}`);
+        return isMounted;
+      },
+      passKeyboard: () => void steps.push("type"),
+    });
+    const pane = addPane();
+    onTestFinished(startDocumentKeyboard());
+    const mount = { slot: 0, docPath: "a.docx", mountKey: topMountKey.get()!, version: undefined };
+    const mounted = mountInViewer(mount, async () => null);
+    followCitation({ pageIndex: 1, rects: [] }, "a.docx");
+    if (step === "load") {
+      found.resolve();
+      await expect.poll(() => onScreen.get()?.citation?.pageIndex).toBe(1);
+    }
+    // As the shell notes what is typed.
+    pane.setAttribute("data-kept-keys", pane.getAttribute("data-holds-keys")!);
+    followCitation({ pageIndex: 2, rects: [] }, "a.docx");
+    found.resolve();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    loaded.resolve({ known: true, version: 4 });
+    await mounted;
+    await expect.poll(() => steps).toEqual(["show 1", "type", "show 2", "type"]);
+  },
+);
 
 test("each document that somebody has typed for has its own time to take that", async () => {
   vi.useFakeTimers();

@@ -78,6 +78,8 @@ export async function handleCitationClick(
 ): Promise<void> {
   const agentId = selectedAgentId.get();
   if (agentId === undefined) return;
+  // What was typed for another citation belongs there, so that place is shown before.
+  if (!isWanted) await untilTyped("all");
   const number = isWanted ? latestNavigation : ++latestNavigation;
   const openPath = topDocument.get()?.docPath;
   const isCurrent = () =>
@@ -146,9 +148,6 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
   };
 
   if (showsCurrent(topDocument.get(), docPath)) {
-    // What was typed for another place in it, while it was loading, belongs there.
-    await untilTyped();
-    if (!isCurrent()) return;
     const shown = await showInMountedViewer(presentation, viewerKind, navigation);
     if (!isCurrent()) return;
     if (shown) {

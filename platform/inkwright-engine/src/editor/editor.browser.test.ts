@@ -1317,6 +1317,17 @@ test("a click stays where it is pressed after another place was shown", async ()
   expect(Math.abs(clicked.getBoundingClientRect().top - top)).toBeLessThan(20);
 });
 
+test("what somebody had typed for a place before they left stands there, and the next at the end of it", async () => {
+  const { editor, document } = await mountEditor(
+    docxOf(["Deposit", "Rent", "Damage"].map((text) => paragraph(text))),
+  );
+  const location = { pointer: `${BODY}/1`, range: { begin: 0, end: 4 } };
+  await editor.navigateTo(await createDocumentLocation(await document.saveDocument(), location));
+  editor.write("Monthly ");
+  editor.write("and fair ");
+  expect(await textsOf(document)).toEqual(["Deposit", "Monthly and fair Rent", "Damage"]);
+});
+
 test.each([
   ["the caret", 0],
   ["selected words", 4],

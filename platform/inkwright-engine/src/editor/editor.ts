@@ -33,7 +33,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
   const { surface, toolbar, catalogue } = workbench;
   const highlights = new Highlights(session);
   const events = createEvents();
-  /** The place that was shown last while the text didn't have the focus. Whoever comes by keyboard begins there. */
+  /** The place that was shown last while the text didn't have the focus. What is typed by keyboard begins there. */
   let shownPlace: (() => Selection) | undefined;
   surface.addMarker(() => highlights.markings());
   const text = surface.view.dom;
@@ -42,12 +42,13 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
     shownPlace = undefined;
   };
   text.addEventListener("mousedown", forgetPlace, { capture: true });
-  text.addEventListener("focus", () => {
+  const goToPlace = () => {
     const place = shownPlace?.();
     shownPlace = undefined;
-    // The browser has scrolled to where the caret was.
+    // The browser may have scrolled to where the caret was.
     if (place) session.arriveAt(place);
-  });
+  };
+  text.addEventListener("focus", goToPlace);
   let { mode } = session;
   session.subscribe(({ previous }) => {
     if (previous) events.emit("content.change");
@@ -135,6 +136,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
       session.goTo(caretBehind(session.snapshot.state, place));
     },
     write(text, edge) {
+      goToPlace();
       if (edge) session.select(edgeOfDocument(session.snapshot.state, edge));
       for (const [index, line] of text.split("\n").entries()) {
         if (index > 0) session.breakParagraph();

@@ -38,13 +38,18 @@ function decorationOf(doc: Text, { from, to }: { from: number; to: number }): De
 
 /** Whoever comes to lines by keyboard that were cited meanwhile begins there, and so sees where they type. */
 const caretAtCitation = ViewPlugin.define(
-  () => ({
+  (view) => ({
     isNew: false,
-    update({ transactions, view }) {
+    update({ transactions }) {
       const isCited = transactions.some(({ effects }) =>
         effects.some((each) => each.is(setCitation)),
       );
       if (isCited) this.isNew = !view.hasFocus;
+    },
+    arrive() {
+      const { value, from } = view.state.field(citationField).iter();
+      if (this.isNew && value) view.dispatch({ selection: { anchor: from }, scrollIntoView: true });
+      this.isNew = false;
     },
   }),
   {
@@ -52,15 +57,17 @@ const caretAtCitation = ViewPlugin.define(
       mousedown() {
         this.isNew = false;
       },
-      focus(_event, view) {
-        const { value, from } = view.state.field(citationField).iter();
-        if (this.isNew && value)
-          view.dispatch({ selection: { anchor: from }, scrollIntoView: true });
-        this.isNew = false;
+      focus() {
+        this.arrive();
       },
     },
   },
 );
+
+/** Moves the caret to lines that were cited since the person was in the text. */
+export function goToCitation(view: EditorView): void {
+  view.plugin(caretAtCitation)?.arrive();
+}
 
 /** Shows the lines of `setCitation`. */
 export const citedLines: Extension = [citationField, caretAtCitation];

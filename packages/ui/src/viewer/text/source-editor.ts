@@ -11,7 +11,7 @@ import {
 import type { LineRange } from "@kyr/agent-protocol/citation-link.ts";
 import { refuseStrayDoubleClicks } from "@kyr/node-kit/double-click.ts";
 import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
-import { citedLines, setCitation } from "./cited-lines.ts";
+import { citedLines, goToCitation, setCitation } from "./cited-lines.ts";
 import { findBar, openFindBar } from "./find-bar.ts";
 import { highlightedMarkdown } from "./markdown-highlighting.ts";
 import { keptHistory, type OutsideWriter, ownHistory, redo, writtenBy } from "./own-history.ts";
@@ -199,6 +199,7 @@ export function mountSourceEditor(
     focus: () => view.focus(),
     write(text, edge) {
       if (view.state.readOnly) return;
+      goToCitation(view);
       if (edge)
         view.dispatch({ selection: { anchor: edge === "end" ? view.state.doc.length : 0 } });
       view.dispatch(view.state.replaceSelection(text), { userEvent: "input.type" });

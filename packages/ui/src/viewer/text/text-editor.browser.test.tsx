@@ -419,6 +419,13 @@ test("whoever comes to cited lines by keyboard types there", async () => {
   expect(new TextDecoder().decode(await exported())).toMatch(/line 400!$/);
 });
 
+test("what somebody had typed for cited lines before they left stands there", async () => {
+  const { handle, exported } = await open("a.md", "line 1\nline 2\nline 3");
+  await handle.showCitation(citing(2, 2));
+  handle.write!("Zoë, ");
+  expect(await exported()).toEqual(utf8("line 1\nZoë, line 2\nline 3"));
+});
+
 test("the caret is moved to a line and brought into view, at most to the last one", async () => {
   const lines = Array.from({ length: 500 }, (_, index) => `line ${index + 1}`);
   const bytes = utf8(lines.join("\n"));
