@@ -99,6 +99,12 @@ export async function startPerson(folder: string, moreEnv: AppEnvironment = {}, 
       await person.chat().waitFor();
     },
 
+    /** Opens a job from the list, and waits until its chat has taken the place of the last one. */
+    async openJob(title: string) {
+      await app.page.getByRole("button", { name: new RegExp(`^${title}`) }).click();
+      await person.chat().getByRole("heading", { name: title, level: 1 }).waitFor();
+    },
+
     /** Sends a message in the docked chat, once the agent has ended its turn. */
     async ask(text: string) {
       await person.message().fill(text);

@@ -105,7 +105,7 @@ test("a selection scopes the requests of a folder's job, which can be deleted an
   };
   await deleteJob();
   await button("Undo").click();
-  await row("What is the rent").click();
+  await person.openJob("What is the rent");
   await citation("Lease.pdf").waitFor();
   await deleteJob();
   await page.getByTestId("toast").filter({ hasText: "Deleted" }).getByLabel("Dismiss").click();
@@ -152,7 +152,7 @@ test("a previewed document goes into its job without a reload; a vanished folder
 });
 
 test("a job starts on dropped files, on the sample, and on nothing", async () => {
-  const { person, folder, page, card, row, location, jobs } = await sitDownAtDesk();
+  const { person, folder, page, card, location, jobs } = await sitDownAtDesk();
   const { button, message, citation } = person;
   const target = page.getByText("Drop files here");
   await dropFiles(person, target, folder);
@@ -181,7 +181,7 @@ test("a job starts on dropped files, on the sample, and on nothing", async () =>
 
   // The start screen shows its request box only once something lies on the desk.
   const { id } = await page.evaluate(() => kyrIpc.createAgent({ title: "From nothing" }));
-  await row("From nothing").click();
+  await person.openJob("From nothing");
   await person.ask("Hello");
   const roles = async () =>
     (await page.evaluate((id) => kyrIpc.getChat(id), id)).map(({ role }) => role);

@@ -22,7 +22,7 @@ test("a letter for a picked document is found after a restart, and isn't deleted
   const answer = () => person.chat().getByTestId("message-assistant:1");
   const chip = () => answer().getByRole("button", { name: "Open Cover letter.md in Tessary" });
   const tab = () => person.button(/^Close tab ".*Cover letter\.md"$/);
-  await row().click();
+  await person.openJob("Invoice");
   await person.ask(
     [
       `call write ${JSON.stringify({ path: letter, content: "Dear Ann" })}`,
@@ -33,7 +33,7 @@ test("a letter for a picked document is found after a restart, and isn't deleted
   await tab().waitFor();
 
   await person.restart();
-  await row().click();
+  await person.openJob("Invoice");
   await chip().click();
   await tab().waitFor();
   await person.app.page.getByText("Dear Ann").first().waitFor();
@@ -63,8 +63,6 @@ test("what the agent writes without linking it lies on the task's desk, also aft
   const person = await sitDown(temporaryFolder());
   await person.signIn();
   await person.connectScriptedModel();
-  const row = (title: string) =>
-    person.app.page.getByRole("button", { name: new RegExp(`^${title}`) });
   const card = () => person.app.page.getByRole("checkbox", { name: "Select Letter.md" });
   const tasks = [
     { request: { title: "Invoice", documents: [invoice] }, open: () => card().dblclick() },
@@ -76,7 +74,7 @@ test("what the agent writes without linking it lies on the task's desk, also aft
       { ...request, model: SCRIPTED_MODEL },
     );
     const path = join(resolve(workspaceRoot, "../../scratch"), id, "Letter.md");
-    await row(request.title).click();
+    await person.openJob(request.title);
     const change = JSON.stringify({ path, content: `On ${request.title}` });
     await person.ask(`call write ${change}\nsay It is written.`);
     await person.chat().getByText("It is written.", { exact: true }).waitFor();
@@ -84,7 +82,7 @@ test("what the agent writes without linking it lies on the task's desk, also aft
 
   await person.restart();
   for (const { request, open } of tasks) {
-    await row(request.title).click();
+    await person.openJob(request.title);
     await open();
     await person.app.page.getByText(`On ${request.title}`, { exact: true }).waitFor();
   }
