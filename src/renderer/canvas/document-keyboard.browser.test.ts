@@ -1,7 +1,9 @@
 import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { followCitation } from "../chat/citation-navigation.ts";
-import { canvasWindow } from "../testing/canvas-window.ts";
+import { selectAgent } from "../jobs/navigation.ts";
+import { selectedAgentId } from "../shared/selection.ts";
+import { canvasWindow, JOB } from "../testing/canvas-window.ts";
 import { topMountKey } from "./canvas-store.ts";
 import {
   CANVAS_PANE_ID,
@@ -85,6 +87,32 @@ test.each([
     await expect.poll(() => steps).toEqual(["show 1", "type", "show 2", "type"]);
   },
 );
+
+test("another task comes once a citation's document has what was typed for it, also while that is looked up", async () => {
+  const found = Promise.withResolvers<{ exists: true; kind: "file" }>();
+  const passed: unknown[] = [];
+  canvasWindow(["a.docx"], {
+    fsExists: () => found.promise,
+    mountViewerDocument: () => ({ known: true, version: 4 }),
+    observeOpenDocument: () => ({ kind: "unchanged" }),
+    viewerPage: () => null,
+    showViewerCitation: () => true,
+    markSeen: () => undefined,
+    passKeyboard: () => void passed.push(selectedAgentId.get()),
+  });
+  const pane = addPane();
+  onTestFinished(startDocumentKeyboard());
+  const mount = { slot: 0, docPath: "a.docx", mountKey: topMountKey.get()!, version: undefined };
+  await mountInViewer(mount, async () => null);
+  followCitation({ pageIndex: 1, rects: [] }, "a.docx");
+  // As the shell notes what is typed.
+  pane.setAttribute("data-kept-keys", pane.getAttribute("data-holds-keys")!);
+  selectAgent("other");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  found.resolve({ exists: true, kind: "file" });
+  await expect.poll(() => selectedAgentId.get()).toBe("other");
+  expect(passed).toEqual([JOB]);
+});
 
 test("each document that somebody has typed for has its own time to take that", async () => {
   vi.useFakeTimers();

@@ -76,6 +76,11 @@ export async function enterDocument(chosen: Promise<unknown>): Promise<void> {
   else handOver();
 }
 
+/** Whether something was typed for a document that doesn't have it yet. */
+export function isTextWaiting(): boolean {
+  return choices.some(hasWords);
+}
+
 /**
  * Resolves when the document on screen has what was typed for it, so that it may leave. With "all", the person is
  * choosing another one, and documents that they have typed for come on screen before.

@@ -1,5 +1,6 @@
 import type { SettingsSectionId } from "@kyr/agent-ui/settings/sections.ts";
 import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
+import { isTextWaiting, untilTyped } from "../canvas/document-keyboard.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { findAgent } from "../shared/jobs.ts";
@@ -81,8 +82,10 @@ export function deselectAgent(agentId: string): void {
 }
 
 /** Shows another screen once this one may be left, unless the person has chosen again by then. */
-function goTo(show: () => void): Promise<unknown> {
+async function goTo(show: () => void): Promise<unknown> {
   const choice = ++latestChoice;
+  // What was typed for a document of this job belongs there, so that comes on screen before.
+  if (isTextWaiting()) await untilTyped("all");
   return withDirtyCheckThen(() => {
     if (choice === latestChoice) show();
   });
