@@ -120,6 +120,22 @@ test("a citation of the document on a folded canvas unfolds it", async () => {
   expect(desktop.showViewerCitation).toHaveBeenCalledWith(PAGE);
 });
 
+test("a cited place isn't shown in the document of another job that the person has chosen meanwhile", async () => {
+  const settled = Promise.withResolvers<{ status: "settled" }>();
+  const desktop = inJob({ settleEdits: () => settled.promise });
+  selectedAgentId.set("b");
+  await openFile("b.pdf", "pdf");
+  selectedAgentId.set("a");
+  await openFile("a.pdf", "pdf");
+  const followed = handleCitationClick(PAGE, "c.pdf");
+  await expect.poll(() => desktop.settleEdits.mock.calls).toHaveLength(1);
+  selectedAgentId.set("b");
+  settled.resolve({ status: "settled" });
+  await followed;
+  expect(topDocument.get()?.docPath).toBe("b.pdf");
+  expect(onScreen.get()?.citation).toBeUndefined();
+});
+
 test("a document that the person closes right after a click on its citation stays closed", async () => {
   const shown = Promise.withResolvers<boolean>();
   const desktop = inJob({ showViewerCitation: () => shown.promise });

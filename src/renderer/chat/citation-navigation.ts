@@ -156,6 +156,8 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
     }
   }
   const onShown = () => {
+    // The person may have turned to another job, whose document is on screen.
+    if (!isCurrent()) return;
     showCitationOnceLoaded(presentation);
     panelError.set(undefined);
     explain();
