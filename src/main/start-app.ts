@@ -1,4 +1,4 @@
-import { valueWithin } from "@kyr/node-kit/within-time.ts";
+import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ShellWindow } from "@kyr/shell/window.ts";
 import { createDocumentReader } from "./api/document-reader.ts";
 import { isHeadlessHost } from "./app/environment.ts";
@@ -155,7 +155,10 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
     const answers = chatPages.map((each) =>
       each.frames()[0]?.runScript("globalThis.__kyrHandOverWords?.()"),
     );
-    await valueWithin(Promise.allSettled(answers), LAST_WORDS_MS);
+    const handedOver = await valueWithin(Promise.allSettled(answers), LAST_WORDS_MS);
+    // What was typed for a document that is still loading is saved in it.
+    if (handedOver !== TIMED_OUT)
+      await page.frames()[0]?.runScript("globalThis.__kyrDocumentKeyboard?.untilTyped()");
     return "leave";
   });
   window.beforeClose(services.settleEdits);

@@ -39,7 +39,8 @@ let receiver: OnScreen["document"];
 
 /** Hands the keyboard over as soon as a chosen document has loaded. Returns the function that stops it. */
 export function startDocumentKeyboard(): () => void {
-  Object.assign(globalThis, { __kyrDocumentKeyboard: { focus: focusDocument, write } });
+  const forMainProcess = { focus: focusDocument, write, untilTyped: () => untilTyped("all") };
+  Object.assign(globalThis, { __kyrDocumentKeyboard: forMainProcess });
   return stopAll(onScreen.subscribe(handOver));
 }
 
