@@ -4,7 +4,6 @@ import { deskFor } from "../desk/use-desk.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
-import { createStore } from "../shared/store.ts";
 import {
   removeCanvasTab,
   showDocument,
@@ -21,7 +20,7 @@ import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
 import { reloadInNewViewer } from "./disk-reload.ts";
-import { untilTyped } from "./document-keyboard.ts";
+import { beginChoice } from "./document-keyboard.ts";
 import { onScreen } from "./on-screen.ts";
 
 /** What the person does with a canvas. */
@@ -81,20 +80,16 @@ export async function closeActiveTab(): Promise<void> {
   if (activeTabId !== undefined) await closeTab(activeTabId);
 }
 
-/** The tab that the person has chosen last. An earlier choice may still be waiting for a save. */
-const chosenTab = createStore<string | undefined>(undefined);
-
-/** Brings a tab of the selected job to the top. */
+/** Brings a tab of the selected job to the top, unless the person chooses something else while a save is awaited. */
 export async function selectTab(tabId: string): Promise<void> {
-  await untilTyped("all");
-  chosenTab.set(tabId);
+  const isLatest = await beginChoice();
   if (selectedCanvas.get()?.activeTabId === tabId) {
     retryFailedLoading();
     return;
   }
   // The agent may close the tab while the person is being asked.
   await withDirtyCheck((canvas) =>
-    chosenTab.get() === tabId && hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas,
+    isLatest() && hasTab(canvas, tabId) ? { ...canvas, activeTabId: tabId } : canvas,
   );
 }
 

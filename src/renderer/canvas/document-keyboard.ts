@@ -96,6 +96,25 @@ export async function untilTyped(which: "on-screen" | "all" = "on-screen"): Prom
   }
 }
 
+/** How many choices of another document have begun. */
+let begun = 0;
+
+/**
+ * Begins to carry out the person's choice of another document or place, once documents that were chosen before have
+ * what was typed for them. Resolves to a function that tells whether this is still the latest choice.
+ */
+export async function beginChoice(): Promise<() => boolean> {
+  await untilTyped("all");
+  begun++;
+  return latestChoice();
+}
+
+/** Returns a function that tells whether no other choice has begun since. */
+export function latestChoice(): () => boolean {
+  const number = begun;
+  return () => number === begun;
+}
+
 function hasWords(choice: Choice): boolean {
   const pane = document.getElementById(CANVAS_PANE_ID);
   return choice !== choices.at(-1) || pane?.getAttribute(KEPT_KEYS) === String(choice.madeAt);

@@ -179,10 +179,15 @@ test("a cited document opens by the name that the disk has for it", async () => 
 
 test.each<[string, () => unknown, string[]]>([
   ["a newer click", () => handleCitationClick(PAGE, "new.pdf"), ["new.pdf"]],
+  ["another tab", () => selectTab(selectedCanvas.get()!.tabs[0]!.id), []],
   ["another job", () => selectedAgentId.set("b"), []],
 ])("%s drops a click whose answer comes late", async (_, supersede, opened) => {
   const slow = Promise.withResolvers<FileExistence>();
   const desktop = inJob({ fsExists: (_job, path) => (path === "slow.pdf" ? slow.promise : FILE) });
+  openFile("a.pdf", "pdf");
+  openFile("b.pdf", "pdf");
+  await expect.poll(() => topDocument.get()?.docPath).toBe("b.pdf");
+  desktop.notifyCanvasOpened.mockClear();
   const click = handleCitationClick(PAGE, "slow.pdf");
   await supersede();
   slow.resolve(FILE);

@@ -13,7 +13,7 @@ import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
 import { showsCurrent } from "../canvas/canvas.ts";
 import { expandCanvas, openDocument, openFile } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
-import { enterDocument, untilTyped } from "../canvas/document-keyboard.ts";
+import { beginChoice, enterDocument, latestChoice } from "../canvas/document-keyboard.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import { showCitation, showCitationOnceLoaded } from "../canvas/viewer-mount.ts";
 import { deskNow } from "../desk/desk-activity.ts";
@@ -40,11 +40,9 @@ interface Navigation {
   readOnly: boolean;
   /** The person clicked a citation of a file that exists. */
   clicked: boolean;
-  /** False once a newer navigation has started or another job is selected. */
+  /** False once the person has chosen something else or another job is selected. */
   isCurrent(): boolean;
 }
-
-let latestNavigation = 0;
 
 /** The citation that the selected job's chat scrolls to and marks. Each request has a new `requestId`. */
 export const focusedCitation = createStore<FocusedCitation | undefined>(undefined);
@@ -78,12 +76,9 @@ export async function handleCitationClick(
 ): Promise<void> {
   const agentId = selectedAgentId.get();
   if (agentId === undefined) return;
-  // What was typed for another citation belongs there, so that place is shown before.
-  if (!isWanted) await untilTyped("all");
-  const number = isWanted ? latestNavigation : ++latestNavigation;
+  const isLatest = isWanted ? latestChoice() : await beginChoice();
   const openPath = topDocument.get()?.docPath;
-  const isCurrent = () =>
-    number === latestNavigation && selectedAgentId.get() === agentId && isWanted?.() !== false;
+  const isCurrent = () => isLatest() && selectedAgentId.get() === agentId && isWanted?.() !== false;
 
   const file = await desktop().fsExists(agentId, citedPath).catch(reportAs("fsExists"));
   if (!file || !isCurrent()) return;
