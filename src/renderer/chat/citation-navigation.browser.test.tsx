@@ -136,6 +136,18 @@ test("a cited place isn't shown in the document of another job that the person h
   expect(onScreen.get()?.citation).toBeUndefined();
 });
 
+test("a document on screen stays there if the person chooses its tab while a citation waits for its save", async () => {
+  const settled = Promise.withResolvers<{ status: "settled" }>();
+  const desktop = inJob({ settleEdits: () => settled.promise });
+  await openFile("a.pdf", "pdf");
+  const followed = handleCitationClick(PAGE, "c.pdf");
+  await expect.poll(() => desktop.settleEdits.mock.calls).toHaveLength(1);
+  await selectTab(selectedCanvas.get()!.activeTabId);
+  settled.resolve({ status: "settled" });
+  await followed;
+  expect(topDocument.get()?.docPath).toBe("a.pdf");
+});
+
 test("a document that the person closes right after a click on its citation stays closed", async () => {
   const shown = Promise.withResolvers<boolean>();
   const desktop = inJob({ showViewerCitation: () => shown.promise });
@@ -302,5 +314,6 @@ test.each(["idle", "busy"])(
 
     await expect.poll(() => topDocument.get()?.docPath).toBe("a.pdf");
     expect(deskNow.get().cited.get("a.pdf")).toBe(200);
+    expect(onScreen.get()?.citation).toMatchObject({ pageIndex: 0 });
   },
 );

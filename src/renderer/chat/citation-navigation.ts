@@ -151,13 +151,12 @@ async function openCitedDocument(target: CitationPassage, navigation: Navigation
     }
   }
   const onShown = () => {
-    // The person may have turned to another job, whose document is on screen.
-    if (!isCurrent()) return;
     showCitationOnceLoaded(presentation);
     panelError.set(undefined);
     explain();
   };
-  await openDocument(agentId, docPath, docKind, { readOnly: navigation.readOnly, onShown });
+  const { readOnly } = navigation;
+  await openDocument(agentId, docPath, docKind, { readOnly, onShown, isWanted: isCurrent });
 }
 
 /** Shows the place in the viewer of the document on top. Resolves to false if none has mounted yet. */
