@@ -24,6 +24,9 @@ export interface AppParts extends Omit<CompositionParts, "mainWindow"> {
 /** How long closing waits for the last words that were typed in its pages, which may hang. */
 const LAST_WORDS_MS = 3000;
 
+/** How long closing then waits for documents that are still loading, and get what was typed for them. */
+const LAST_DOCUMENTS_MS = 15_000;
+
 type Services = ReturnType<typeof composeServices>;
 
 /**
@@ -156,9 +159,10 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
       each.frames()[0]?.runScript("globalThis.__kyrHandOverWords?.()"),
     );
     const handedOver = await valueWithin(Promise.allSettled(answers), LAST_WORDS_MS);
+    if (handedOver === TIMED_OUT) return "leave";
     // What was typed for a document that is still loading is saved in it.
-    if (handedOver !== TIMED_OUT)
-      await page.frames()[0]?.runScript("globalThis.__kyrDocumentKeyboard?.untilTyped()");
+    const typed = page.frames()[0]?.runScript("globalThis.__kyrDocumentKeyboard?.untilTyped()");
+    await valueWithin(Promise.resolve(typed), LAST_DOCUMENTS_MS);
     return "leave";
   });
   window.beforeClose(services.settleEdits);
