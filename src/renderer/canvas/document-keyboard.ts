@@ -96,7 +96,7 @@ export async function untilTyped(which: "on-screen" | "all" = "on-screen"): Prom
   }
 }
 
-/** How many choices of another document have begun. */
+/** How many choices of another document or screen have begun. One that waits for a save gives way to a later one. */
 let begun = 0;
 
 /**
@@ -105,6 +105,11 @@ let begun = 0;
  */
 export async function beginChoice(): Promise<() => boolean> {
   await untilTyped("all");
+  return countChoice();
+}
+
+/** Like `beginChoice`, for a choice that nothing typed has to come before. */
+export function countChoice(): () => boolean {
   begun++;
   return latestChoice();
 }

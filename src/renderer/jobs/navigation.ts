@@ -1,6 +1,11 @@
 import type { SettingsSectionId } from "@kyr/agent-ui/settings/sections.ts";
 import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
-import { isTextWaiting, untilTyped } from "../canvas/document-keyboard.ts";
+import {
+  beginChoice,
+  countChoice,
+  isTextWaiting,
+  untilTyped,
+} from "../canvas/document-keyboard.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { findAgent } from "../shared/jobs.ts";
@@ -16,9 +21,6 @@ import { selectedAgentId } from "../shared/selection.ts";
 
 // The one place that switches the main area between a job, the new-task screen and the settings.
 
-/** Counts the person's choices of a screen. One that waits for a save gives way to a later one. */
-let latestChoice = 0;
-
 interface SelectOptions {
   /** The job was just created, imported or resumed, so it needs no resume. */
   alreadyLive?: boolean;
@@ -29,7 +31,8 @@ export function selectAgent(agentId: string, options: SelectOptions = {}): void 
   if (findAgent(agentId)?.status === "disappeared") return;
   const show = () => showAgent(agentId, options);
   if (agentId === selectedAgentId.get()) {
-    latestChoice++;
+    // Another one may have been chosen before, and still wait for a save.
+    void beginChoice();
     show();
   } else void goTo(show);
 }
@@ -83,11 +86,11 @@ export function deselectAgent(agentId: string): void {
 
 /** Shows another screen once this one may be left, unless the person has chosen again by then. */
 async function goTo(show: () => void): Promise<unknown> {
-  const choice = ++latestChoice;
   // What was typed for a document of this job belongs there, so that comes on screen before.
   if (isTextWaiting()) await untilTyped("all");
+  const isLatest = countChoice();
   return withDirtyCheckThen(() => {
-    if (choice === latestChoice) show();
+    if (isLatest()) show();
   });
 }
 
