@@ -1,11 +1,6 @@
 import type { SettingsSectionId } from "@kyr/agent-ui/settings/sections.ts";
 import { withDirtyCheckThen } from "../canvas/dirty-check.ts";
-import {
-  beginChoice,
-  countChoice,
-  isTextWaiting,
-  untilTyped,
-} from "../canvas/document-keyboard.ts";
+import { beginChoice, countChoice, isTextWaiting } from "../canvas/document-keyboard.ts";
 import { reportAs } from "../shared/app-toasts.ts";
 import { desktop } from "../shared/desktop.ts";
 import { findAgent } from "../shared/jobs.ts";
@@ -87,8 +82,7 @@ export function deselectAgent(agentId: string): void {
 /** Shows another screen once this one may be left, unless the person has chosen again by then. */
 async function goTo(show: () => void): Promise<unknown> {
   // What was typed for a document of this job belongs there, so that comes on screen before.
-  if (isTextWaiting()) await untilTyped("all");
-  const isLatest = countChoice();
+  const isLatest = isTextWaiting() ? await beginChoice() : countChoice();
   return withDirtyCheckThen(() => {
     if (isLatest()) show();
   });
