@@ -821,7 +821,7 @@ test("comments are in view however large the document is shown", async () => {
   await expect.element(page.getByText("Too high?")).toBeVisible();
 });
 
-test("a comment that a click elsewhere closed is still there, and a cancelled one is not", async () => {
+test("a comment that a click elsewhere closed is gone on with, and a cancelled one is not", async () => {
   const { select } = await mountEditor(PLAIN);
   const field = page.getByRole("textbox", { name: "Comment" });
   select([0, 1]);
@@ -831,6 +831,8 @@ test("a comment that a click elsewhere closed is still there, and a cancelled on
   await expect.element(field).not.toBeInTheDocument();
   await choose("Insert", "Add Comment");
   await expect.element(field).toHaveValue("Why?");
+  await press(" Ask Ann.");
+  await expect.element(field).toHaveValue("Why? Ask Ann.");
   await press("{Escape}");
   await choose("Insert", "Add Comment");
   await expect.element(field).toHaveValue("");

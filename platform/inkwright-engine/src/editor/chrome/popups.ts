@@ -174,8 +174,12 @@ export class Popups {
       close();
     });
     place(popup, anchor);
-    inputs[0]?.select();
-    inputs[0]?.focus();
+    const first = inputs[0];
+    // What is typed next goes on with a half-written comment, and replaces any other value.
+    if (unsent && first instanceof HTMLTextAreaElement)
+      first.setSelectionRange(first.value.length, first.value.length);
+    else first?.select();
+    first?.focus();
     return promise;
   }
 
