@@ -80,9 +80,14 @@ test("a script in an open document can't hear what is typed, spend viewer sessio
   const [pages] = views[holds.indexOf(true)]!.childFrames();
   const clickDocument = () => pages!.getByText("The rent is due monthly.").click();
   const pasted = async () => {
-    // The keyboard follows a press, as a person's; a script's call for it may lose against the press before.
-    await person.message().click();
-    await person.message().fill("");
+    // Keys pressed right after the click may still reach the document that was clicked before.
+    await expect
+      .poll(async () => {
+        await person.message().click();
+        await person.message().fill("");
+        return person.message().inputValue();
+      })
+      .toBe("");
     await window.keyboard.press("ControlOrMeta+v");
     return person.message().inputValue();
   };

@@ -20,7 +20,7 @@ import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
 import { reloadInNewViewer } from "./disk-reload.ts";
-import { beginChoice } from "./document-keyboard.ts";
+import { beginChoice, latestChoice } from "./document-keyboard.ts";
 import { onScreen } from "./on-screen.ts";
 
 /** What the person does with a canvas. */
@@ -43,8 +43,9 @@ export async function openDocument(
   docKind: DocumentKind,
   { readOnly = false, onShown, isWanted = () => true }: OpenOptions = {},
 ): Promise<void> {
+  const isLatest = latestChoice();
   const open = () => {
-    if (!isWanted()) return;
+    if (!isLatest() || !isWanted()) return;
     if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
       desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
     }
@@ -57,7 +58,15 @@ export async function openDocument(
   if (displaces) await withDirtyCheckThen(open);
   else open();
   // Earlier, it would show the document before this one, which might get what is typed now.
-  deskFor.set(undefined);
+  if (isLatest()) deskFor.set(undefined);
+}
+
+/** Lays the selected job's desk over its documents, or takes it away from them. */
+export async function toggleDesk(): Promise<void> {
+  const agentId = selectedAgentId.get();
+  if (deskFor.get() === agentId) return deskFor.set(undefined);
+  const isLatest = await beginChoice();
+  if (isLatest()) deskFor.set(agentId);
 }
 
 /** Shows a document on the selected job's canvas. */

@@ -9,11 +9,13 @@ import {
   collapseCanvas,
   openFile,
   selectTab,
+  toggleDesk,
 } from "../canvas/canvas-operations.ts";
 import { panelError, selectedCanvas, topDocument } from "../canvas/canvas-store.ts";
 import { onScreen } from "../canvas/on-screen.ts";
 import { deskNow } from "../desk/desk-activity.ts";
 import { deskPlace } from "../desk/desk-listing.ts";
+import { deskFor } from "../desk/use-desk.ts";
 import { toasts } from "../shared/app-toasts.ts";
 import { agents } from "../shared/jobs.ts";
 import { selectedAgentId, transcript } from "../shared/selection.ts";
@@ -146,6 +148,17 @@ test("a document on screen stays there if the person chooses its tab while a cit
   settled.resolve({ status: "settled" });
   await followed;
   expect(topDocument.get()?.docPath).toBe("a.pdf");
+});
+
+test("the desk stays when a document that was opened before it has waited for a save", async () => {
+  const settled = Promise.withResolvers<{ status: "settled" }>();
+  inJob({ settleEdits: () => settled.promise });
+  await openFile("a.pdf", "pdf");
+  const opened = openFile("b.pdf", "pdf");
+  await toggleDesk();
+  settled.resolve({ status: "settled" });
+  await opened;
+  expect([deskFor.get(), topDocument.get()?.docPath]).toEqual(["a", "a.pdf"]);
 });
 
 test("a document that the person closes right after a click on its citation stays closed", async () => {

@@ -13,7 +13,7 @@ import {
   useEffect,
   useLayoutEffect,
 } from "react";
-import { expandCanvas } from "../canvas/canvas-operations.ts";
+import { expandCanvas, toggleDesk } from "../canvas/canvas-operations.ts";
 import { CanvasPanel } from "../canvas/canvas-panel.tsx";
 import { selectedCanvas } from "../canvas/canvas-store.ts";
 import { CANVAS_PANE_ID, enterDocument, leaveToTab } from "../canvas/document-keyboard.ts";
@@ -34,7 +34,7 @@ import {
 } from "../chat/citation-navigation.ts";
 import { activeCitationTarget, citationsOnScreen } from "../chat/citation-records.ts";
 import { DeskContent } from "../desk/desk-content.tsx";
-import { deskFor, deskOnlyFolded, deskOnlyVisible, foldDesk, useDesk } from "../desk/use-desk.ts";
+import { deskOnlyFolded, deskOnlyVisible, foldDesk, useDesk } from "../desk/use-desk.ts";
 import { selectedIndexReport } from "../shared/selection.ts";
 import { derive, useStore } from "../shared/store.ts";
 import { ExpandCanvasStrip } from "./expand-canvas-strip.tsx";
@@ -56,7 +56,6 @@ const SIZE_CLASSES = { full: "max-w-full", strip: "max-w-10", none: "max-w-0 opa
 const DESK_CONTENT = <DeskContent onOpenFile={openDeskFile} onCitationOpen={openDeskCitation} />;
 
 interface CanvasPaneProps {
-  agentId: string;
   /** The pane's part of the split, or its padding beside the collapsed sidebar's toolbar. */
   style?: CSSProperties;
   /** The handle on the left edge, while the main area is split. */
@@ -66,7 +65,7 @@ interface CanvasPaneProps {
 }
 
 /** The selected job's documents and pages, or its desk while it has none. */
-export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: CanvasPaneProps) {
+export function CanvasPane({ style, splitHandle, sidebarToken }: CanvasPaneProps) {
   const size = useStore(canvasPaneSize);
   const floating = useStore(overlayKind);
   const { deskOnlyVisible: showsLoneDesk, deskOverCanvas } = useDesk();
@@ -102,7 +101,7 @@ export function CanvasPane({ agentId, style, splitHandle, sidebarToken }: Canvas
       {splitHandle}
       {size === "strip" && <FoldedCanvas />}
       {showsLoneDesk && <LoneDesk />}
-      <SelectedCanvas agentId={agentId} />
+      <SelectedCanvas />
       {hasSlot && (
         <ChatOverlaySlot
           kind={floating}
@@ -173,12 +172,12 @@ function LoneDesk() {
   );
 }
 
-const SelectedCanvas = memo(function SelectedCanvas({ agentId }: { agentId: string }) {
+const SelectedCanvas = memo(function SelectedCanvas() {
   const { deskHasFiles, deskOverCanvas: active } = useDesk();
   const cited = useStore(citationsOnScreen);
   const desk = {
     active,
-    onSelect: () => deskFor.set(active ? undefined : agentId),
+    onSelect: () => void toggleDesk(),
     content: DESK_CONTENT,
     badge: active ? undefined : <Preparation />,
   };

@@ -32,7 +32,6 @@ export function JobPanes({ agentId, sidebarToken, ...header }: JobPanesProps) {
       <ChatPane {...header} agentId={agentId} splitStyle={splitStyle(chatMaxWidth)} />
       {!docked && <h1 className="sr-only">Documents</h1>}
       <CanvasPane
-        agentId={agentId}
         style={docked ? splitStyle(documentMaxWidth) : { paddingLeft: header.leadingInset }}
         splitHandle={isSplit && handle}
         sidebarToken={sidebarToken}
