@@ -41,6 +41,7 @@ export function shownText(pieces: readonly Piece[], plain = textOfPieces(pieces)
 
 /** The text with dashes and ligatures in place of control characters, as "2–900". Other fonts have lower ones, too. */
 export function withTexLetters(text: string): string {
+  if (!/\p{Cc}/u.test(text)) return text;
   const codes = Array.from(text.matchAll(/\p{Cc}/gu), ([letter]) => letter.charCodeAt(0) - 16);
   if (!codes.every((code) => code in TEX_LETTERS)) return text;
   return text.replace(/\p{Cc}/gu, (letter) => TEX_LETTERS[letter.charCodeAt(0) - 16]!);

@@ -37,6 +37,7 @@ async function readByPdfJs(document: PDFDocumentProxy): Promise<void> {
 await compare({
   name: "the columns of a ledger of 40 pages, against the text that pdf.js gives",
   limit: 2,
+  rounds: 15,
   subject: () => withPdf(ledger, readPages),
   baseline: () => withPdf(ledger, readByPdfJs),
 });

@@ -27,7 +27,8 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
   return lines.map((line, index) => {
     const nearby = linesNear(spans, index);
     const isWhole = areWhole[index];
-    const isRow = line.length > 1 && hasFigures(line);
+    let hasAny: boolean | undefined;
+    const isRow = () => (hasAny ??= line.length > 1 && hasFigures(line));
     const closed: Line = [];
     let parts: Piece[] = [];
     for (const piece of line) {
@@ -48,7 +49,9 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
 }
 
 function linesNear(lines: readonly PlacedLine[], index: number): PlacedLine[] {
-  return [lines[index - 1], lines[index + 1]].flatMap((line) => (line?.pieces[0] ? line : []));
+  return [lines[index - 1], lines[index + 1]].filter(
+    (line): line is PlacedLine => line?.pieces[0] !== undefined,
+  );
 }
 
 /** Words at equal distances that are not the cells of a grid, or that fill the width of a paragraph. */
@@ -73,7 +76,7 @@ function isJustified(line: Line, nearby: readonly PlacedLine[]): boolean {
 function isSpaceBetween(
   before: Piece,
   piece: Piece,
-  isRow: boolean,
+  isRow: () => boolean,
   nearby: readonly PlacedLine[],
 ): boolean {
   const width = (piece.left - before.right) / piece.size;
@@ -84,11 +87,11 @@ function isSpaceBetween(
   if (beginsLikeOthers(piece, nearby)) return false;
   if (areTouching(before, piece)) return true;
   // Words that follow each other are drawn so; cells with several lines are drawn one by one.
-  if (isRow && piece.first !== before.last + 1) return false;
+  if (piece.first !== before.last + 1 && isRow()) return false;
   const middle = (before.right + piece.left) / 2;
   return (
     nearby.some((line) => line.between(middle, middle).length > 0) ||
-    (width < SENTENCE_SPACE && !isRow && nearby.every(({ pieces }) => pieces.length === 1))
+    (width < SENTENCE_SPACE && nearby.every(({ pieces }) => pieces.length === 1) && !isRow())
   );
 }
 
