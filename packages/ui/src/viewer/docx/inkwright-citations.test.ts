@@ -52,11 +52,21 @@ test("the active passage is moved to, the others are faint, and each request rep
   expect([navigateTo.mock.lastCall, shown()]).toEqual([[{ pointer: pointerOf(3) }], []]);
 });
 
+test("a passage that is gone keeps nobody from another one of the document", async () => {
+  const { show, shown, navigateTo } = display();
+  await show(among([8, 1, 2], 1));
+  expect(navigateTo).toHaveBeenCalledWith({ pointer: pointerOf(1), range: { begin: 0, end: 3 } });
+  expect(shown()).toEqual([
+    [pointerOf(1), undefined],
+    [pointerOf(2), FAINT],
+  ]);
+});
+
 test("a request that names no block, or fails before it highlights, leaves the highlights", async () => {
   const { show, shown, navigateTo, whenLoaded } = display();
   await show(cite(0));
   await show({ pageIndex: 0, rects: [] });
-  await expect(show(among([1, 8, 9], 0))).rejects.toThrow(
+  await expect(show(among([1, 8, 9], 1))).rejects.toThrow(
     `the cited passage is not in a.docx: ${pointerOf(8)}`,
   );
   await expect(show({ pageIndex: 0, rects: [], blockText: "x".repeat(99) })).rejects.toThrow(

@@ -47,19 +47,25 @@ export function inkwrightCitations(
     return new Error(`could not ${verb} the cited passage in ${docPath} (${reason}): ${label}`);
   }
 
+  /** Only the active passage has to be in the document. The others may have been changed or removed since. */
   async function place(citations: CitedBlock[], active?: CitedBlock): Promise<PlacedPassage[]> {
     const document = editor.currentDocument();
     const surfaces = textSurfaces(await readModel(draftReader(document)));
     const saved = await document.saveDocument({ withoutPictures: true });
-    return Promise.all(
+    const passages = await Promise.all(
       citations.map(async (cited) => {
+        const isActive = cited === active;
         const label = cited.pointer ?? `"${cited.blockText?.slice(0, LABEL_LENGTH)}"`;
         const placement = placeCitation(surfaces, cited);
-        if (!placement) throw new Error(`the cited passage is not in ${docPath}: ${label}`);
+        if (!placement) {
+          if (isActive) throw new Error(`the cited passage is not in ${docPath}: ${label}`);
+          return [];
+        }
         const location = await createLocation(saved, placement);
-        return { isActive: cited === active, label, location, hasRange: "range" in placement };
+        return [{ isActive, label, location, hasRange: "range" in placement }];
       }),
     );
+    return passages.flat();
   }
 
   async function highlight(passage: PlacedPassage): Promise<void> {
