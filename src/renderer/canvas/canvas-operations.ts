@@ -20,7 +20,7 @@ import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
 import { canvases, selectedCanvas, updateCanvas } from "./canvas-store.ts";
 import { withDirtyCheckThen } from "./dirty-check.ts";
 import { reloadInNewViewer } from "./disk-reload.ts";
-import { beginChoice, latestChoice } from "./document-keyboard.ts";
+import { beginChoice, countChoice, isTextWaiting } from "./document-keyboard.ts";
 import { onScreen } from "./on-screen.ts";
 
 /** What the person does with a canvas. */
@@ -29,7 +29,7 @@ interface OpenOptions {
   readonly readOnly?: boolean | undefined;
   /** Runs as soon as the document is on top. */
   readonly onShown?: () => void;
-  /** False when something else has come on screen while the person was asked about unsaved edits. */
+  /** False once the person has chosen something else, or something else has come on screen. */
   readonly isWanted?: () => boolean;
 }
 
@@ -43,9 +43,8 @@ export async function openDocument(
   docKind: DocumentKind,
   { readOnly = false, onShown, isWanted = () => true }: OpenOptions = {},
 ): Promise<void> {
-  const isLatest = latestChoice();
   const open = () => {
-    if (!isLatest() || !isWanted()) return;
+    if (!isWanted()) return;
     if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
       desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
     }
@@ -58,7 +57,7 @@ export async function openDocument(
   if (displaces) await withDirtyCheckThen(open);
   else open();
   // Earlier, it would show the document before this one, which might get what is typed now.
-  if (isLatest()) deskFor.set(undefined);
+  if (isWanted()) deskFor.set(undefined);
 }
 
 /** Lays the selected job's desk over its documents, or takes it away from them. */
@@ -69,10 +68,12 @@ export async function toggleDesk(): Promise<void> {
   if (isLatest()) deskFor.set(agentId);
 }
 
-/** Shows a document on the selected job's canvas. */
+/** Shows a document on the selected job's canvas, unless the person chooses something else while a save is awaited. */
 export async function openFile(path: string, kind: DocumentKind): Promise<void> {
   const agentId = selectedAgentId.get();
-  if (agentId !== undefined) await openDocument(agentId, path, kind);
+  if (agentId === undefined) return;
+  const isWanted = isTextWaiting() ? await beginChoice() : countChoice();
+  await openDocument(agentId, path, kind, { isWanted });
 }
 
 /** Closes a tab of the selected job. The canvas goes away with its last tab. */

@@ -108,7 +108,7 @@ export async function beginChoice(): Promise<() => boolean> {
   return countChoice();
 }
 
-/** Like `beginChoice`, for a choice that nothing typed has to come before. */
+/** Like `beginChoice`, but at once: for a choice before which no typed text is waiting. */
 export function countChoice(): () => boolean {
   begun++;
   return latestChoice();

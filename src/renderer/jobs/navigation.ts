@@ -81,7 +81,8 @@ export function deselectAgent(agentId: string): void {
 
 /** Shows another screen once this one may be left, unless the person has chosen again by then. */
 async function goTo(show: () => void): Promise<unknown> {
-  // What was typed for a document of this job belongs there, so that comes on screen before.
+  // What was typed for a document of this job belongs there, so that comes on screen before. If nothing waits, the
+  // other screen comes at once: whoever starts a job opens its document right after this call.
   const isLatest = isTextWaiting() ? await beginChoice() : countChoice();
   return withDirtyCheckThen(() => {
     if (isLatest()) show();
