@@ -21,7 +21,7 @@ const LONGEST_AMOUNT = 40;
 
 /** Whether a piece is an amount, or the dash in place of one. Years are mostly headings. */
 export function isAmount(piece: Piece): boolean {
-  if (piece.text.length > LONGEST_AMOUNT || !MAY_BE_FIGURE.test(piece.text)) return false;
+  if (piece.text.length > LONGEST_AMOUNT) return false;
   const text = withoutNotes(piece);
   return AMOUNT.test(text) && !UNIT.test(text) && !isYearOrDate(piece);
 }

@@ -27,8 +27,9 @@ export function withSpacesClosed(lines: readonly Line[]): Line[] {
   return lines.map((line, index) => {
     const nearby = linesNear(spans, index);
     const isWhole = areWhole[index];
-    let hasAny: boolean | undefined;
-    const isRow = () => (hasAny ??= line.length > 1 && hasFigures(line));
+    // To look for figures takes long, and few gaps need it.
+    let isKnownRow: boolean | undefined;
+    const isRow = () => (isKnownRow ??= line.length > 1 && hasFigures(line));
     const closed: Line = [];
     let parts: Piece[] = [];
     for (const piece of line) {
