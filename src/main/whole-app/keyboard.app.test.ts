@@ -317,6 +317,9 @@ test("whoever opens a document of the desk by a double click writes in it, and r
       ? work.textOf(name)
       : (await textsOf(await open(new Uint8Array(work.bytesOf(name))))).join("\n");
   await work.person.button("Hide the chat and give the window to this document").click();
+  // Until the chat has gone, the desk's buttons move, and a click may reach what was beside them.
+  const chatWidth = () => work.person.chat().evaluate((chat) => chat.getBoundingClientRect().width);
+  await expect.poll(chatWidth).toBe(0);
   for (const name of ["notes.md", "letter.docx", "notes.md"]) {
     const before = await written(name);
     await work.person.button("Desk").click();
