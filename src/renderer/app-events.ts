@@ -5,7 +5,7 @@ import { noteRefusal } from "./account/refusals.ts";
 import { receiveAuthStatus } from "./account/sign-in.ts";
 import {
   closeActiveTab,
-  openDocument,
+  openFile,
   recordFileChange,
   removeCanvas,
 } from "./canvas/canvas-operations.ts";
@@ -51,7 +51,7 @@ export function routeAppEvents(changeAgents: (change: AgentsChange) => void): ()
     "inbox-updated": ({ items }) => inboxItems.set(items),
 
     "external-document-open-requested": ({ agentId, docPath, readOnly }) =>
-      void enterDocument(openDocument(agentId, docPath, classifyDocument(docPath), { readOnly })),
+      void enterDocument(openFile(docPath, classifyDocument(docPath), { agentId, readOnly })),
     "viewer-meter-refused": ({ message }) => panelError.set(message),
     "fs-changed": ({ agentId, change }) => {
       if (agentId === selectedAgentId.get()) fsGeneration.update((generation) => generation + 1);

@@ -68,12 +68,15 @@ export async function toggleDesk(): Promise<void> {
   if (isLatest()) deskFor.set(agentId);
 }
 
-/** Shows a document on the selected job's canvas, unless the person chooses something else while a save is awaited. */
-export async function openFile(path: string, kind: DocumentKind): Promise<void> {
-  const agentId = selectedAgentId.get();
+/** Shows a document that the person has chosen, unless they choose something else while a save is awaited. */
+export async function openFile(
+  path: string,
+  kind: DocumentKind,
+  { agentId = selectedAgentId.get(), readOnly }: { agentId?: string; readOnly?: boolean } = {},
+): Promise<void> {
   if (agentId === undefined) return;
   const isWanted = isTextWaiting() ? await beginChoice() : countChoice();
-  await openDocument(agentId, path, kind, { isWanted });
+  await openDocument(agentId, path, kind, { readOnly, isWanted });
 }
 
 /** Closes a tab of the selected job. The canvas goes away with its last tab. */

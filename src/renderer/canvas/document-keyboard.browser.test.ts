@@ -1,6 +1,8 @@
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
+import type { ScriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { MountedDocument as NativeMount } from "@kyr/desktop-protocol/results.ts";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { routeAppEvents } from "../app-events.ts";
 import { followCitation } from "../chat/citation-navigation.ts";
 import { selectAgent } from "../jobs/navigation.ts";
 import { selectedAgentId } from "../shared/selection.ts";
@@ -152,30 +154,50 @@ test("a tab that is chosen after another task stays on screen, and gets what is 
     ]);
 });
 
-test("a file that is opened after a citation gets what is typed for it, though the citation had to wait", async () => {
-  const loaded = Promise.withResolvers<NativeMount>();
-  const passed: unknown[] = [];
-  canvasWindow(["a.docx", "b.docx"], {
-    fsExists: () => ({ exists: true, kind: "file" }),
-    mountViewerDocument: () => loaded.promise,
-    observeOpenDocument: () => ({ kind: "unchanged" }),
-    viewerPage: () => null,
-    passKeyboard: () => void passed.push(topDocument.get()?.docPath),
-  });
-  const pane = addPane();
-  onTestFinished(startDocumentKeyboard());
-  const mounted = mountTop("b.docx");
-  void enterDocument(selectTab(tabIdAt(1)));
-  type(pane);
-  followCitation({ pageIndex: 1, rects: [] }, "a.docx");
-  void enterDocument(openFile("c.docx", classifyDocument("c.docx")));
-  type(pane);
-  loaded.resolve({ known: true, version: 4 });
-  await mounted;
-  await expect.poll(() => topDocument.get()?.docPath).toBe("c.docx");
-  await mountTop("c.docx");
-  await expect.poll(() => passed).toEqual(["b.docx", "c.docx"]);
-});
+test.each<[string, (desktop: ScriptedDesktop) => void]>([
+  ["on the desk", () => void enterDocument(openFile("c.docx", classifyDocument("c.docx")))],
+  [
+    "by its link in the chat",
+    (desktop) =>
+      desktop.emit({
+        type: "external-document-open-requested",
+        agentId: JOB,
+        docPath: "c.docx",
+        readOnly: false,
+      }),
+  ],
+])(
+  "a file that is opened %s after a citation stays on top and gets what is typed for it, though the citation had to wait",
+  async (_, open) => {
+    const found = Promise.withResolvers<{ exists: true; kind: "file" }>();
+    const loaded = Promise.withResolvers<NativeMount>();
+    const passed: unknown[] = [];
+    const { desktop } = canvasWindow(["a.docx", "b.docx"], {
+      fsExists: () => found.promise,
+      mountViewerDocument: () => loaded.promise,
+      observeOpenDocument: () => ({ kind: "unchanged" }),
+      viewerPage: () => null,
+      passKeyboard: () => void passed.push(topDocument.get()?.docPath),
+    });
+    const pane = addPane();
+    onTestFinished(startDocumentKeyboard());
+    onTestFinished(routeAppEvents(() => {}));
+    const mounted = mountTop("b.docx");
+    void enterDocument(selectTab(tabIdAt(1)));
+    type(pane);
+    followCitation({ pageIndex: 1, rects: [] }, "a.docx");
+    open(desktop);
+    type(pane);
+    loaded.resolve({ known: true, version: 4 });
+    await mounted;
+    await expect.poll(() => topDocument.get()?.docPath).toBe("c.docx");
+    await mountTop("c.docx");
+    await expect.poll(() => passed).toEqual(["b.docx", "c.docx"]);
+    found.resolve({ exists: true, kind: "file" });
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(topDocument.get()?.docPath).toBe("c.docx");
+  },
+);
 
 test("each document that somebody has typed for has its own time to take that", async () => {
   vi.useFakeTimers();
