@@ -14,6 +14,7 @@ import {
   withCollapsed,
   withMount,
   withReload,
+  withTabBehind,
   withVersion,
 } from "./canvas.ts";
 import { openDocumentUnmountsADocument } from "./canvas-requests.ts";
@@ -29,8 +30,10 @@ interface OpenOptions {
   readonly readOnly?: boolean | undefined;
   /** Runs as soon as the document is on top. */
   readonly onShown?: () => void;
-  /** False once the person has chosen something else, or something else has come on screen. */
+  /** False once the document isn't to be opened any more. */
   readonly isWanted?: () => boolean;
+  /** False once the person has chosen something else. The document then gets a tab behind that. */
+  readonly isLatest?: () => boolean;
 }
 
 /**
@@ -41,14 +44,16 @@ export async function openDocument(
   agentId: string,
   docPath: string,
   docKind: DocumentKind,
-  { readOnly = false, onShown, isWanted = () => true }: OpenOptions = {},
+  { readOnly = false, onShown, isWanted = () => true, isLatest = () => true }: OpenOptions = {},
 ): Promise<void> {
   const open = () => {
     if (!isWanted()) return;
+    const opened = { docPath, docKind, readOnly };
+    if (!isLatest()) return updateCanvas(agentId, (canvas) => withTabBehind(canvas, opened));
     if (!showsCurrent(topEntryOf(canvases.get().get(agentId)), docPath)) {
       desktop().notifyCanvasOpened(agentId, docPath).catch(reportAs("notifyCanvasOpened"));
     }
-    canvases.update((all) => showDocument(all, agentId, { docPath, docKind, readOnly }));
+    canvases.update((all) => showDocument(all, agentId, opened));
     if (agentId === selectedAgentId.get()) retryFailedLoading();
     onShown?.();
   };
@@ -57,7 +62,7 @@ export async function openDocument(
   if (displaces) await withDirtyCheckThen(open);
   else open();
   // Earlier, it would show the document before this one, which might get what is typed now.
-  if (isWanted()) deskFor.set(undefined);
+  if (isWanted() && isLatest()) deskFor.set(undefined);
 }
 
 /** Lays the selected job's desk over its documents, or takes it away from them. */
@@ -68,15 +73,15 @@ export async function toggleDesk(): Promise<void> {
   if (isLatest()) deskFor.set(agentId);
 }
 
-/** Shows a document that the person has chosen, unless they choose something else while a save is awaited. */
+/** Shows a document that the person has chosen. */
 export async function openFile(
   path: string,
   kind: DocumentKind,
   { agentId = selectedAgentId.get(), readOnly }: { agentId?: string; readOnly?: boolean } = {},
 ): Promise<void> {
   if (agentId === undefined) return;
-  const isWanted = isTextWaiting() ? await beginChoice() : countChoice();
-  await openDocument(agentId, path, kind, { readOnly, isWanted });
+  const isLatest = isTextWaiting() ? await beginChoice() : countChoice();
+  await openDocument(agentId, path, kind, { readOnly, isLatest });
 }
 
 /** Closes a tab of the selected job. The canvas goes away with its last tab. */

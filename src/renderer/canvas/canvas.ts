@@ -157,6 +157,13 @@ function placeLinkedDocument(canvas: JobCanvas, entry: DocumentEntry): JobCanvas
   return showing ? { ...canvas, activeTabId: showing.id } : appendTab(canvas, entry);
 }
 
+/** Adds a tab behind the one on top, unless one shows the file already. */
+export function withTabBehind(canvas: JobCanvas, document: DocumentToOpen): JobCanvas {
+  if (canvas.tabs.some(({ entry }) => showsCurrent(entry, document.docPath))) return canvas;
+  const { activeTabId } = canvas;
+  return { ...appendTab(canvas, documentEntry(document, { known: false })), activeTabId };
+}
+
 /** A file to show on a canvas. */
 export interface DocumentToOpen {
   readonly docPath: string;
@@ -165,20 +172,21 @@ export interface DocumentToOpen {
   readonly readOnly?: boolean;
 }
 
+function documentEntry(
+  { docPath, docKind = classifyDocument(docPath), readOnly }: DocumentToOpen,
+  mount: MountReport,
+): DocumentEntry {
+  return { kind: "document", docPath, docKind, ...(readOnly && { readOnly }), mount };
+}
+
 /** Brings the current file to the top of the job's canvas, which is created or expanded for it. */
 export function showDocument(
   canvases: Canvases,
   agentId: string,
-  { docPath, docKind = classifyDocument(docPath), readOnly }: DocumentToOpen,
+  document: DocumentToOpen,
 ): Canvases {
   const canvas = canvases.get(agentId);
-  const entry: DocumentEntry = {
-    kind: "document",
-    docPath,
-    docKind,
-    ...(readOnly && { readOnly }),
-    mount: mountForReopen(topEntryOf(canvas), docPath),
-  };
+  const entry = documentEntry(document, mountForReopen(topEntryOf(canvas), document.docPath));
   if (!canvas) return setCanvas(canvases, agentId, newCanvas(entry));
   return mapCanvas(canvases, agentId, () =>
     withCollapsed(placeLinkedDocument(canvas, entry), false),
