@@ -316,6 +316,33 @@ test("what is typed for a page that isn't ready comes there in its order, before
   await window.page.runScript("waiting.remove()");
 });
 
+test("words that are just coming to the window's page get there though the mouse is pressed in another field", async () => {
+  const { page } = window;
+  await page.runScript(`
+    for (const id of ["written", "beside"]) {
+      document.body.prepend(Object.assign(document.createElement("input"), { id }));
+    }`);
+  const beside = driver.page.frameLocator("iframe").first().locator("#beside");
+  const chosenAt = await holdKeys();
+  await driver.page.keyboard.type("Dear Ben");
+  await page.receiveKeyboard({
+    chosenAt,
+    focusElement: async () => {
+      await page.runScript("written.focus()");
+      await beside.click();
+      await driver.page.keyboard.type("Hello");
+    },
+    write: async (text) => {
+      await driver.page.keyboard.type(" there");
+      await page.runScript(`written.value += ${JSON.stringify(text)}`);
+    },
+  });
+  await expect
+    .poll(() => page.runScript("[written.value, beside.value]"))
+    .toEqual(["Dear Ben", "Hello there"]);
+  await page.runScript("for (const element of [written, beside, waiting]) element.remove()");
+});
+
 test("whoever chooses something else before the first has taken the keyboard goes on typing there", async () => {
   const [first, second] = [await addView(), await addView()];
   const { keyboard } = driver.page;

@@ -163,10 +163,12 @@ export class KeyboardHandOver {
   async #press(page: BrowserPage, first: readonly HeldKey[], write?: Write): Promise<void> {
     const inPage = inFramesOf(page);
     let keys = first;
+    let leftAt: number | undefined;
     for (;;) {
       const frames = (await inPage(`kyrTakeHeld(${keys.length > 0})`)) as (HeldKeys | undefined)[];
       keys = inOrder([...keys, ...frames.flatMap((frame) => frame?.keys ?? [])]);
       if (keys.length === 0) return;
+      leftAt = frames.find((frame) => frame?.leftAt !== undefined)?.leftAt;
       await inPage("kyrHoldAllKeys()");
       const session = page.focusedSession;
       if (!session || !frames.some((frame) => frame?.hasKeyboard)) break;
@@ -177,8 +179,14 @@ export class KeyboardHandOver {
       await pressHeldKeys(session, pressed).catch(() => {});
       if (leadsElsewhere(pressed.at(-1)!)) return this.#follow([page], keys, write);
     }
-    if (write) await write([...keys, ...(await endHold(inPage))]);
-    else await this.#follow([page], keys);
+    if (!write) return this.#follow([page], keys);
+    if (leftAt === undefined) return write([...keys, ...(await endHold(inPage))]);
+    const isForText = ({ time }: HeldKey) => time < leftAt;
+    await write(keys.filter(isForText));
+    await this.#follow(
+      [page],
+      keys.filter((key) => !isForText(key)),
+    );
   }
 
   /**

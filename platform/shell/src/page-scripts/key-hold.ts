@@ -18,6 +18,8 @@ export interface HeldKeys {
   readonly keys: readonly HeldKey[];
   /** Whether keys that are pressed once more would come to something in the frame that takes them. */
   readonly hasKeyboard: boolean;
+  /** When the person has pressed the mouse beside the text for which keys are. Later ones are for another place. */
+  readonly leftAt?: number | undefined;
 }
 
 /** What was pressed for a choice. */
@@ -79,6 +81,7 @@ export function startKeyHold({
   const kept = new Map<string, HeldKey[]>();
   let held: HeldKey[] = [];
   let holdsAll = false;
+  let leftAt: number | undefined;
 
   const soon = (delay = 2) => new Promise((resolve) => setTimeout(resolve, delay));
 
@@ -117,7 +120,10 @@ export function startKeyHold({
   }
 
   const canTakeKeys = () =>
-    !isWindow && document.hasFocus() && choiceOf(document.activeElement) === null;
+    !isWindow &&
+    leftAt === undefined &&
+    document.hasFocus() &&
+    choiceOf(document.activeElement) === null;
 
   globalThis.kyrHoldKey = (event, isForApp) => {
     if (MODIFIERS.test(event.key)) return false;
@@ -167,11 +173,14 @@ export function startKeyHold({
   globalThis.kyrTakeHeld = (othersCome) => {
     const keys = held.splice(0);
     holdsAll = othersCome || keys.length > 0;
-    return { keys, hasKeyboard: canTakeKeys() };
+    const taken = { keys, hasKeyboard: canTakeKeys(), leftAt };
+    leftAt = undefined;
+    return taken;
   };
   globalThis.kyrEndHold = async () => {
     await lastKeys();
     holdsAll = false;
+    leftAt = undefined;
     return held.splice(0);
   };
   globalThis.kyrAwaitKeyboard = async () => {
@@ -181,6 +190,19 @@ export function startKeyHold({
   globalThis.kyrAwaitLeaving = async (chosenAt) => {
     while (holderOf(chosenAt)) await soon(50);
   };
+
+  // The focus goes there at once, and with it would go the keys that are still on their way to the text.
+  addEventListener(
+    "pointerdown",
+    ({ target, timeStamp }) => {
+      const { activeElement } = document;
+      const isInText =
+        activeElement?.matches("input, textarea, [contenteditable]") &&
+        activeElement.contains(target as Node);
+      if (holdsAll && !isForeign && !isInText) leftAt = performance.timeOrigin + timeStamp;
+    },
+    true,
+  );
 
   // Whoever turns to something else in the page has given up waiting.
   addEventListener(
