@@ -74,6 +74,19 @@ test("another resolver grades again, and a late answer of the old one is dropped
   await expect.element(mark).toHaveAttribute("data-citation-grounding", "unsupported");
 });
 
+test("a click on a citation's sign counts, though the citation is graded again while the mouse is down", async () => {
+  const chat = await renderAnswer(CITED, { resolveGrounding: judging(0.9) });
+  await expect.element(mark).toHaveAttribute("data-citation-grounding", "supported");
+  const box = mark.element().getBoundingClientRect();
+  const sign = mark.element().querySelector("svg")!.getBoundingClientRect();
+  const gradeAgain = () => void chat.update({ resolveGrounding: () => new Promise(() => {}) });
+  mark.element().addEventListener("pointerdown", gradeAgain);
+  const position = { x: sign.x - box.x + sign.width / 2, y: sign.y - box.y + sign.height / 2 };
+  await mark.click({ position, delay: 300 });
+  await expect.element(mark).toHaveAttribute("data-citation-grounding", "unverified");
+  expect(chat.onCitationClick).toHaveBeenCalledOnce();
+});
+
 test("a click names the place with the id that the desk gives the same citation", async () => {
   const text = `${CITED} [2](notes.md#page=1&lines=4-9) [3](document://b.pdf#page=2) [Deed](deed.docx#page=2)`;
   const messages = [message("a", "assistant", thinking("Hm"), text)];
