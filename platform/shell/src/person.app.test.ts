@@ -316,21 +316,25 @@ test("what is typed for a page that isn't ready comes there in its order, before
   await window.page.runScript("waiting.remove()");
 });
 
-test("words that are just coming to the window's page get there though the mouse is pressed in another field", async () => {
+test("words that are just coming to the window's page get there though the mouse is pressed in another field, and once more", async () => {
   const { page } = window;
   await page.runScript(`
     for (const id of ["written", "beside"]) {
       document.body.prepend(Object.assign(document.createElement("input"), { id }));
-    }`);
-  const beside = driver.page.frameLocator("iframe").first().locator("#beside");
+    }
+    const tool = Object.assign(document.createElement("button"), { id: "tool", textContent: "Bold" });
+    tool.onmousedown = (event) => event.preventDefault();
+    document.body.prepend(tool);`);
+  const inPage = driver.page.frameLocator("iframe").first();
   const chosenAt = await holdKeys();
   await driver.page.keyboard.type("Dear Ben");
   await page.receiveKeyboard({
     chosenAt,
     focusElement: async () => {
       await page.runScript("written.focus()");
-      await beside.click();
+      await inPage.locator("#beside").click();
       await driver.page.keyboard.type("Hello");
+      await inPage.locator("#tool").click();
     },
     write: async (text) => {
       await driver.page.keyboard.type(" there");
@@ -340,7 +344,7 @@ test("words that are just coming to the window's page get there though the mouse
   await expect
     .poll(() => page.runScript("[written.value, beside.value]"))
     .toEqual(["Dear Ben", "Hello there"]);
-  await page.runScript("for (const element of [written, beside, waiting]) element.remove()");
+  await page.runScript("for (const element of [written, beside, tool, waiting]) element.remove()");
 });
 
 test("whoever chooses something else before the first has taken the keyboard goes on typing there", async () => {

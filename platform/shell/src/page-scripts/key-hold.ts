@@ -18,7 +18,7 @@ export interface HeldKeys {
   readonly keys: readonly HeldKey[];
   /** Whether keys that are pressed once more would come to something in the frame that takes them. */
   readonly hasKeyboard: boolean;
-  /** When the person has pressed the mouse beside the text for which keys are. Later ones are for another place. */
+  /** When the person first pressed the mouse beside the text for which keys are. Later ones are for another place. */
   readonly leftAt?: number | undefined;
 }
 
@@ -199,7 +199,7 @@ export function startKeyHold({
       const isInText =
         activeElement?.matches("input, textarea, [contenteditable]") &&
         activeElement.contains(target as Node);
-      if (holdsAll && !isForeign && !isInText) leftAt = performance.timeOrigin + timeStamp;
+      if (holdsAll && !isForeign && !isInText) leftAt ??= performance.timeOrigin + timeStamp;
     },
     true,
   );
