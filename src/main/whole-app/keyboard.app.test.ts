@@ -324,8 +324,11 @@ test("whoever opens a document of the desk by a double click writes in it, and r
     const before = await written(name);
     await work.person.button("Desk").click();
     await work.page.getByRole("button", { name: /^Browse all/ }).click();
-    const card = (await work.page.getByRole("button", { name: `Open ${name}` }).boundingBox())!;
-    await window.mouse.click(card.x + 20, card.y + 20);
+    const card = work.page.getByRole("button", { name: `Open ${name}` });
+    // The cards still move when they have just been unfolded.
+    await card.click({ trial: true });
+    const { x, y } = (await card.boundingBox())!;
+    await window.mouse.click(x + 20, y + 20);
     await pause(100);
     await window.mouse.down({ clickCount: 2 });
     await window.mouse.up({ clickCount: 2 });
