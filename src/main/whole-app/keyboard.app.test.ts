@@ -317,12 +317,17 @@ test("whoever opens a document of the desk by a double click writes in it, and r
       ? work.textOf(name)
       : (await textsOf(await open(new Uint8Array(work.bytesOf(name))))).join("\n");
   await work.person.button("Hide the chat and give the window to this document").click();
-  // Until the chat has gone, the desk's buttons move, and a click may reach what was beside them.
-  const chatWidth = () => work.person.chat().evaluate((chat) => chat.getBoundingClientRect().width);
-  await expect.poll(chatWidth).toBe(0);
+  // The documents' views follow the page a moment later, and would get a click where they still are.
+  const viewWidths = async () => {
+    const views = (await shownFrames(window)).filter((frame) => frame.url().includes("viewer="));
+    const boxes = views.map(async (view) => (await view.frameElement()).boundingBox());
+    return (await Promise.all(boxes)).map((box) => box?.width);
+  };
+  await eventually(async () => expect((await viewWidths())[0]).toBeGreaterThan(1000));
   for (const name of ["notes.md", "letter.docx", "notes.md"]) {
     const before = await written(name);
     await work.person.button("Desk").click();
+    await eventually(async () => expect(await viewWidths()).toEqual([]));
     await work.page.getByRole("button", { name: /^Browse all/ }).click();
     const card = work.page.getByRole("button", { name: `Open ${name}` });
     // The cards still move when they have just been unfolded.
