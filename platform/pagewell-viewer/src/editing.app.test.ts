@@ -1,4 +1,13 @@
-import { PDFName, PDFNumber, PDFString } from "@cantoo/pdf-lib";
+import {
+  decodePDFRawStream,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFRawStream,
+  PDFStream,
+  PDFString,
+} from "@cantoo/pdf-lib";
 import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.ts";
 import { withIdeographFont } from "@kyr/test-kit/ideograph-font.ts";
 import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
@@ -930,6 +939,50 @@ test("a text is saved with the lines that it shows, however they were made", asy
     await devTools.send("Input.dispatchDragEvent", { type, ...end, data });
   }
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope EU.Asia\nAfrica");
+});
+
+/** How many shades the picture has that other readers show for an annotation. Without letters it has one. */
+function shadesShown(annotation: PDFDict): number {
+  const appearance = annotation
+    .lookup(PDFName.of("AP"), PDFDict)
+    .lookup(PDFName.of("N"), PDFStream);
+  const resources = appearance.dict.lookup(PDFName.of("Resources"), PDFDict);
+  const pictures = resources.lookup(PDFName.of("XObject"), PDFDict);
+  const letters = pictures.lookup(PDFName.of("Im0"), PDFStream).dict.lookup(PDFName.of("SMask"));
+  return new Set(decodePDFRawStream(letters as PDFRawStream).decode()).size;
+}
+
+test("other readers get a picture of texts whose letters they may lack, which can be edited again", async () => {
+  const typed = "Молодец! 2 → 1 ✓";
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const remarks = pdf.getForm().createTextField("remarks");
+    remarks.enableMultiline();
+    remarks.addToPage(pdf.getPage(0), { x: 72, y: 350, width: 150, height: 60 });
+  });
+  const first = await view(bytes);
+  await first.frame.getByRole("textbox", { name: "surname" }).fill("Петров ✓");
+  await first.frame.getByRole("textbox", { name: "remarks" }).fill("Читает ✓\n2 → 1 (Διαβάζει)");
+  await first.pickTool("Add text", "freetextEditing");
+  await first.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await paste(first, typed);
+  const saved = (await first.save()).export();
+  const document = await PDFDocument.load(saved);
+  const annotations = document.getPage(0).node.Annots()!;
+  expect(shadesShown(annotations.lookup(annotations.size() - 1, PDFDict))).toBeGreaterThan(2);
+  const form = document.getForm();
+  for (const name of ["surname", "remarks"]) {
+    const [box] = form.getTextField(name).acroField.getWidgets();
+    expect(shadesShown(box!.dict), name).toBeGreaterThan(2);
+  }
+  expect(form.acroForm.dict.has(PDFName.of("NeedAppearances"))).toBe(false);
+
+  const second = await view(saved);
+  await second.pickTool("Add text", "freetextEditing");
+  await second.frame.locator(".freeTextEditor").dblclick();
+  await second.page.keyboard.press("Control+End");
+  await second.page.keyboard.type("!");
+  expect(await (await second.save()).listAnnotations()).toMatchObject([{ text: `${typed}!` }]);
 });
 
 test("a page keeps the caret while others are read", async () => {
