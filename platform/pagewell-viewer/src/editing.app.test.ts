@@ -941,12 +941,18 @@ test("a text is saved with the lines that it shows, however they were made", asy
   await expectText("12 Main  <old>\n\nUpper! Street\nLinz\nAustria\nEurope EU.Asia\nAfrica");
 });
 
-/** How many shades the picture has that other readers show for an annotation. Without letters it has one. */
-function shadesShown(annotation: PDFDict): number {
+/** What other readers show for an annotation, and what that is drawn with. */
+function shownElsewhere(annotation: PDFDict) {
   const appearance = annotation
     .lookup(PDFName.of("AP"), PDFDict)
-    .lookup(PDFName.of("N"), PDFStream);
+    .lookup(PDFName.of("N"), PDFStream) as PDFRawStream;
   const resources = appearance.dict.lookup(PDFName.of("Resources"), PDFDict);
+  return { appearance, resources };
+}
+
+/** How many shades the picture has that other readers show for an annotation. Without letters it has one. */
+function shadesShown(annotation: PDFDict): number {
+  const { resources } = shownElsewhere(annotation);
   const pictures = resources.lookup(PDFName.of("XObject"), PDFDict);
   const letters = pictures.lookup(PDFName.of("Im0"), PDFStream).dict.lookup(PDFName.of("SMask"));
   return new Set(decodePDFRawStream(letters as PDFRawStream).decode()).size;
@@ -982,7 +988,30 @@ test("other readers get a picture of texts whose letters they may lack, which ca
   await second.frame.locator(".freeTextEditor").dblclick();
   await second.page.keyboard.press("Control+End");
   await second.page.keyboard.type("!");
-  expect(await (await second.save()).listAnnotations()).toMatchObject([{ text: `${typed}!` }]);
+  await second.frame.getByRole("textbox", { name: "surname" }).fill("Berg");
+  const edited = await second.save();
+  expect(await edited.listAnnotations()).toMatchObject([{ text: `${typed}!` }]);
+  // The picture has given way to letters, which need their font.
+  const field = (await PDFDocument.load(edited.export())).getForm().getTextField("surname");
+  const { appearance, resources } = shownElsewhere(field.acroField.getWidgets()[0]!.dict);
+  const drawn = Buffer.from(decodePDFRawStream(appearance).decode()).toString();
+  const font = /\/(\w+) \S+ Tf .*\(Berg\) Tj/.exec(drawn)![1]!;
+  const fonts = resources.lookupMaybe(PDFName.of("Font"), PDFDict);
+  expect(fonts?.has(PDFName.of(font))).toBe(true);
+});
+
+test("a text is saved while its view is hidden before it has a size, and gets one once it is shown", async () => {
+  const viewer = await view(await leasePdf());
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await viewer.run(({ instance }) => {
+    instance.contentDocument.execCommand("insertText", false, "→");
+    document.querySelector<HTMLElement>("#viewer")!.style.display = "none";
+  });
+  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "→" }]);
+  await viewer.page.locator("#viewer").evaluate((container) => (container.style.display = ""));
+  const shown = await PDFDocument.load((await viewer.save()).export());
+  expect(shadesShown(shown.getPage(0).node.Annots()!.lookup(0, PDFDict))).toBeGreaterThan(2);
 });
 
 test("a page keeps the caret while others are read", async () => {
