@@ -1,4 +1,4 @@
-import { PDFArray, PDFBool, PDFDict, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
+import { PDFArray, PDFBool, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
@@ -130,6 +130,16 @@ test("a text stays on its page and in its box, whatever its script", async () =>
   for (const { rects } of added) expect(rects[0]!.width).toBeLessThan(596 - rect.left);
 });
 
+/** What the first page shows without the help of its reader. */
+function textsDrawn(bytes: Uint8Array): Promise<string[]> {
+  return withDocument(open, bytes, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    return argsArray
+      .filter((_, index) => fnArray[index] === OPS.showText)
+      .map(([glyphs]) => glyphs.map((glyph: { unicode: string }) => glyph.unicode).join(""));
+  });
+}
+
 test("other readers can draw all letters of Latin script, in texts and in fields", async () => {
   const pdf = unopened(await alteredLease(addForm));
   await pdf.setFields({ surname: "Żółć – 5\u00a0€" });
@@ -140,15 +150,25 @@ test("other readers can draw all letters of Latin script, in texts and in fields
   // With this entry, readers would draw the fields anew, and some lack these letters.
   const { acroForm } = (await PDFDocument.load(saved)).getForm();
   expect(acroForm.dict.has(PDFName.of("NeedAppearances"))).toBe(false);
-  const drawn = await withDocument(open, saved, async (document) => {
-    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    return argsArray
-      .filter((_, index) => fnArray[index] === OPS.showText)
-      .map(([glyphs]) => glyphs.map((glyph: { unicode: string }) => glyph.unicode).join(""));
-  });
-  expect(drawn).toEqual(
+  expect(await textsDrawn(saved)).toEqual(
     expect.arrayContaining(["Żółć – 5 €", "Zażółć gęślą 1 234 zł", "(Příliš \\ größe)"]),
   );
+});
+
+test("other readers get a picture of letters that they may lack, in texts and in fields", async () => {
+  const pdf = unopened(await alteredLease(addForm));
+  await pdf.setFields({ surname: "Горан ✓" });
+  const rect = { left: 72, top: 20 };
+  await pdf.addAnnotations([{ type: "freeText", pageIndex: 0, rect, text: "2 → 1\n小明" }]);
+  const saved = pdf.export();
+  const { acroForm } = (await PDFDocument.load(saved)).getForm();
+  expect(acroForm.dict.has(PDFName.of("NeedAppearances"))).toBe(false);
+  const pictures = await withDocument(open, saved, async (document) => {
+    const { fnArray } = await (await document.getPage(1)).getOperatorList();
+    return fnArray.filter((operation) => operation === OPS.paintImageXObject);
+  });
+  expect(pictures).toHaveLength(2);
+  expect(await pdf.listAnnotations()).toMatchObject([{ text: "2 → 1\n小明" }]);
 });
 
 test("fields of every kind are listed and set, also where only the form may be changed", async () => {
@@ -210,30 +230,38 @@ test("a choice is listed and set by the words that it shows, though the file has
   expect(saved.getForm().getDropdown("city").getSelected()).toEqual(["2"]);
 });
 
-test("a ticked box brings the font of its mark where the form leaves the drawing to the reader", async () => {
+test("a form that leaves the drawing of its fields to its readers is drawn once one has changed", async () => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
     const form = pdf.getForm();
-    form.acroForm.dict.delete(PDFName.of("DR"));
     form.acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
-    for (const { dict } of form.getFields().flatMap(({ acroField }) => acroField.getWidgets())) {
-      dict.set(PDFName.of("DA"), PDFString.of("1 0 0 rg /F5 0 Tf"));
-      dict.set(PDFName.of("DR"), pdf.context.obj({ Font: {} }));
-    }
+    // The form's author has chosen a city, but not drawn it.
+    form.getDropdown("city").acroField.dict.set(PDFName.of("V"), PDFString.of("Linz"));
   });
   const pdf = unopened(bytes);
-  await pdf.setFields({ agree: true, plan: "monthly" });
-  const form = (await PDFDocument.load(pdf.export())).getForm();
-  const fonts = ["DR", "Font"].reduce(
-    (dict, key) => dict.lookup(PDFName.of(key), PDFDict),
-    form.acroForm.dict,
-  );
-  expect(String(fonts.lookup(PDFName.of("ZaDb")))).toContain("/BaseFont /ZapfDingbats");
-  for (const field of [form.getCheckBox("agree"), form.getRadioGroup("plan")]) {
-    const { dict } = field.acroField.getWidgets()[0]!;
-    expect(dict.lookup(PDFName.of("DA"), PDFString).asString()).toBe("/ZaDb 0 Tf 1 0 0 rg");
-    expect(dict.has(PDFName.of("DR"))).toBe(false);
-  }
+  const isLeftToReaders = async () => {
+    const { acroForm } = (await PDFDocument.load(pdf.export())).getForm();
+    return acroForm.dict.lookup(PDFName.of("NeedAppearances")) === PDFBool.True;
+  };
+  await pdf.addAnnotations([text]);
+  expect(await isLeftToReaders()).toBe(true);
+  await pdf.setFields({ surname: "Łukasz", agree: true });
+  expect(await isLeftToReaders()).toBe(false);
+  expect(await textsDrawn(pdf.export())).toEqual(expect.arrayContaining(["Łukasz", "Linz"]));
+});
+
+test("a form with a button that only its readers draw goes on leaving its fields to them", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const { acroForm } = pdf.getForm();
+    acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+    const button = { Subtype: "Widget", FT: "Btn", Ff: 65536, Rect: [72, 300, 172, 320] };
+    addAnnotation(pdf, { ...button, T: PDFString.of("send") });
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ surname: "Berg" });
+  const { acroForm } = (await PDFDocument.load(pdf.export())).getForm();
+  expect(acroForm.dict.lookup(PDFName.of("NeedAppearances"))).toBe(PDFBool.True);
 });
 
 const text = { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" } as const;
