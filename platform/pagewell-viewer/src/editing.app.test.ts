@@ -1,5 +1,6 @@
 import {
   decodePDFRawStream,
+  PDFBool,
   PDFDict,
   PDFDocument,
   PDFName,
@@ -950,12 +951,22 @@ function shownElsewhere(annotation: PDFDict) {
   return { appearance, resources };
 }
 
-/** How many shades the picture has that other readers show for an annotation. Without letters it has one. */
+/** How many shades the picture of its first line has that other readers show. Without letters it has one. */
 function shadesShown(annotation: PDFDict): number {
   const { resources } = shownElsewhere(annotation);
   const pictures = resources.lookup(PDFName.of("XObject"), PDFDict);
-  const letters = pictures.lookup(PDFName.of("Im0"), PDFStream).dict.lookup(PDFName.of("SMask"));
+  const [firstLine] = pictures.keys();
+  const letters = pictures.lookup(firstLine!, PDFStream).dict.lookup(PDFName.of("SMask"));
   return new Set(decodePDFRawStream(letters as PDFRawStream).decode()).size;
+}
+
+/** The font in which other readers show the text of a field, if they have it. */
+function fontShowing(text: string, annotation: PDFDict): PDFDict | undefined {
+  const { appearance, resources } = shownElsewhere(annotation);
+  const drawn = Buffer.from(decodePDFRawStream(appearance).decode()).toString();
+  expect(drawn).toContain(`(${text}) Tj`);
+  const [, font = ""] = /\/(\w+) \S+ Tf/.exec(drawn) ?? [];
+  return resources.lookupMaybe(PDFName.of("Font"), PDFDict)?.lookupMaybe(PDFName.of(font), PDFDict);
 }
 
 test("other readers get a picture of texts whose letters they may lack, which can be edited again", async () => {
@@ -965,8 +976,12 @@ test("other readers get a picture of texts whose letters they may lack, which ca
     const remarks = pdf.getForm().createTextField("remarks");
     remarks.enableMultiline();
     remarks.addToPage(pdf.getPage(0), { x: 72, y: 350, width: 150, height: 60 });
+    const born = pdf.getForm().createOptionList("born in");
+    born.addOptions(["Минск", "Wien"]);
+    born.addToPage(pdf.getPage(0), { x: 72, y: 280, width: 150, height: 60 });
   });
   const first = await view(bytes);
+  await first.frame.getByRole("listbox", { name: "born in" }).selectOption("Минск");
   await first.frame.getByRole("textbox", { name: "surname" }).fill("Петров ✓");
   await first.frame.getByRole("textbox", { name: "remarks" }).fill("Читает ✓\n2 → 1 (Διαβάζει)");
   await first.pickTool("Add text", "freetextEditing");
@@ -977,8 +992,8 @@ test("other readers get a picture of texts whose letters they may lack, which ca
   const annotations = document.getPage(0).node.Annots()!;
   expect(shadesShown(annotations.lookup(annotations.size() - 1, PDFDict))).toBeGreaterThan(2);
   const form = document.getForm();
-  for (const name of ["surname", "remarks"]) {
-    const [box] = form.getTextField(name).acroField.getWidgets();
+  for (const name of ["surname", "remarks", "born in"]) {
+    const [box] = form.getField(name).acroField.getWidgets();
     expect(shadesShown(box!.dict), name).toBeGreaterThan(2);
   }
   expect(form.acroForm.dict.has(PDFName.of("NeedAppearances"))).toBe(false);
@@ -993,11 +1008,106 @@ test("other readers get a picture of texts whose letters they may lack, which ca
   expect(await edited.listAnnotations()).toMatchObject([{ text: `${typed}!` }]);
   // The picture has given way to letters, which need their font.
   const field = (await PDFDocument.load(edited.export())).getForm().getTextField("surname");
-  const { appearance, resources } = shownElsewhere(field.acroField.getWidgets()[0]!.dict);
-  const drawn = Buffer.from(decodePDFRawStream(appearance).decode()).toString();
-  const font = /\/(\w+) \S+ Tf .*\(Berg\) Tj/.exec(drawn)![1]!;
-  const fonts = resources.lookupMaybe(PDFName.of("Font"), PDFDict);
-  expect(fonts?.has(PDFName.of(font))).toBe(true);
+  expect(fontShowing("Berg", field.acroField.getWidgets()[0]!.dict)).toBeDefined();
+});
+
+test("a form that leaves the drawing to the reader gets all its fields drawn once somebody fills it in", async () => {
+  const pdf = await PDFDocument.load(await alteredLease(addForm));
+  const empty = pdf.getForm();
+  const group = empty.createOptionList("group");
+  group.addOptions(["red", "плава"]);
+  group.addToPage(pdf.getPage(0), { x: 72, y: 350, width: 150, height: 60 });
+  empty.getDropdown("city").select("Linz");
+  for (const name of ["surname", "city", "group"]) {
+    empty.getField(name).acroField.getWidgets()[0]!.dict.delete(PDFName.of("AP"));
+  }
+  const { dict } = empty.acroForm;
+  dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+  // Some of these forms lack the font that they name.
+  dict.delete(PDFName.of("DR"));
+  // As word processors have it, the form is no object of its own.
+  pdf.catalog.set(PDFName.of("AcroForm"), dict);
+  const bytes = await pdf.save({ updateFieldAppearances: false });
+  const viewer = await view(bytes);
+  await viewer.frame.getByRole("textbox", { name: "surname" }).fill("Горан ✓");
+  const saved = (await viewer.save()).export();
+  const form = (await PDFDocument.load(saved)).getForm();
+  // With this entry, readers would draw the fields anew, and lack these letters.
+  expect(form.acroForm.dict.has(PDFName.of("NeedAppearances"))).toBe(false);
+  const boxOf = (name: string) => form.getField(name).acroField.getWidgets()[0]!.dict;
+  for (const name of ["surname", "group"]) {
+    expect(shadesShown(boxOf(name)), name).toBeGreaterThan(2);
+  }
+  expect(fontShowing("Linz", boxOf("city"))).toBeDefined();
+  expect(form.getDropdown("city").getSelected()).toEqual(["Linz"]);
+  expect(form.getRadioGroup("plan").getSelected()).toBe("yearly");
+});
+
+test("other readers show each line of a field to its end", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const sums = pdf.getForm().createTextField("sums");
+    sums.enableMultiline();
+    // Not quite as wide as four sums.
+    sums.addToPage(pdf.getPage(0), { x: 72, y: 350, width: 129, height: 90 });
+    sums.setFontSize(10);
+  });
+  const sums = Array.from({ length: 9 }, (_, index) => `W${1200 + index}`);
+  const viewer = await view(bytes);
+  await viewer.frame.getByRole("textbox", { name: "sums" }).fill(sums.join(" "));
+  const saved = await PDFDocument.load((await viewer.save()).export());
+  const [box] = saved.getForm().getTextField("sums").acroField.getWidgets();
+  const drawn = Buffer.from(decodePDFRawStream(shownElsewhere(box!.dict).appearance).decode());
+  expect(drawn.toString().match(/(?<=\().*?(?=\s*\) Tj)/g)).toEqual([
+    "W1200 W1201 W1202",
+    "W1203 W1204 W1205",
+    "W1206 W1207 W1208",
+  ]);
+});
+
+test("other readers show all lines of a field whose letters shrink to fit", async () => {
+  const pdf = await PDFDocument.load(await leasePdf());
+  const remarks = pdf.getForm().createTextField("remarks");
+  remarks.enableMultiline();
+  remarks.addToPage(pdf.getPage(0), { x: 72, y: 350, width: 300, height: 100 });
+  for (const dict of [remarks.acroField.dict, remarks.acroField.getWidgets()[0]!.dict]) {
+    dict.set(PDFName.of("DA"), PDFString.of("/Helvetica 0 Tf 0 g"));
+  }
+  const viewer = await view(await pdf.save({ updateFieldAppearances: false }));
+  await viewer.frame.getByRole("textbox", { name: "remarks" }).fill("a remark ".repeat(66));
+  const saved = await PDFDocument.load((await viewer.save()).export());
+  const [box] = saved.getForm().getTextField("remarks").acroField.getWidgets();
+  const drawn = Buffer.from(decodePDFRawStream(shownElsewhere(box!.dict).appearance).decode());
+  const steps = [...drawn.toString().matchAll(/(\S+) Td/g)].map(([, down]) => Number(down));
+  expect(steps.length).toBeGreaterThan(6);
+  expect(steps.reduce((y, step) => y + step, 100)).toBeGreaterThan(0);
+});
+
+test("a save adds no more pictures of lines that an earlier one has added", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const letter = pdf.getForm().createTextField("letter");
+    letter.enableMultiline();
+    letter.addToPage(pdf.getPage(0), { x: 72, y: 50, width: 450, height: 400 });
+    letter.setFontSize(10);
+  });
+  const viewer = await view(bytes);
+  const field = viewer.frame.getByRole("textbox", { name: "letter" });
+  const lines = Array.from({ length: 20 }, (_, index) => `${index} → Я пишу вам письмо`);
+  await viewer.pickTool("Add text", "freetextEditing");
+  for (const write of [
+    (text: string) => field.fill(text),
+    async (text: string) => {
+      await viewer.pdfPage(1).click({ position: { x: 300, y: 100 } });
+      await paste(viewer, text);
+    },
+  ]) {
+    const before = (await viewer.export()).length;
+    await write(lines.join("\n"));
+    const first = (await viewer.export()).length;
+    await viewer.page.keyboard.press("Control+End");
+    await viewer.page.keyboard.type("!");
+    const second = (await viewer.export()).length;
+    expect(second - first).toBeLessThan((first - before) / 3);
+  }
 });
 
 test("a text is saved while its view is hidden before it has a size, and gets one once it is shown", async () => {

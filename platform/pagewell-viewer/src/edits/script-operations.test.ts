@@ -1,4 +1,14 @@
-import { PDFArray, PDFBool, PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib";
+import {
+  decodePDFRawStream,
+  PDFArray,
+  PDFBool,
+  PDFDict,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  type PDFRawStream,
+  PDFString,
+} from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
@@ -167,7 +177,7 @@ test("other readers get a picture of letters that they may lack, in texts and in
     const { fnArray } = await (await document.getPage(1)).getOperatorList();
     return fnArray.filter((operation) => operation === OPS.paintImageXObject);
   });
-  expect(pictures).toHaveLength(2);
+  expect(pictures).toHaveLength(3);
   expect(await pdf.listAnnotations()).toMatchObject([{ text: "2 → 1\n小明" }]);
 });
 
@@ -248,6 +258,41 @@ test("a form that leaves the drawing of its fields to its readers is drawn once 
   await pdf.setFields({ surname: "Łukasz", agree: true });
   expect(await isLeftToReaders()).toBe(false);
   expect(await textsDrawn(pdf.export())).toEqual(expect.arrayContaining(["Łukasz", "Linz"]));
+});
+
+test("other readers see a list's letters and colours, and texts whose font isn't in the form", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    pdf.getForm().acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+    const DA = PDFString.of("/Absent 9 Tf 0 g");
+    const [field, Opt] = [{ Subtype: "Widget", DA }, ["5 €", "9 zł"].map(PDFHexString.fromText)];
+    addAnnotation(pdf, {
+      ...field,
+      FT: "Ch",
+      Opt,
+      MK: { BG: [1, 1, 0] },
+      Rect: [300, 400, 400, 440],
+    });
+    addAnnotation(pdf, {
+      ...field,
+      FT: "Tx",
+      V: pdf.context.register(pdf.context.stream("In cash")),
+      Rect: [300, 300, 400, 320],
+    });
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ surname: "Berg" });
+  const saved = pdf.export();
+  expect(await textsDrawn(saved)).toEqual(expect.arrayContaining(["5 €", "9 zł", "In cash"]));
+  const { node } = (await PDFDocument.load(saved)).getPage(0);
+  const [list, text] = [-2, -1].map((index) => {
+    const widgets = node.Annots()!;
+    const widget = widgets.lookup(widgets.size() + index, PDFDict);
+    return widget.lookup(PDFName.of("AP"), PDFDict).lookup(PDFName.of("N")) as PDFRawStream;
+  });
+  expect(Buffer.from(decodePDFRawStream(list!).decode()).toString()).toContain("1 1 0 rg");
+  const resources = text!.dict.lookup(PDFName.of("Resources"), PDFDict);
+  expect(resources.lookup(PDFName.of("Font"), PDFDict).has(PDFName.of("Absent"))).toBe(true);
 });
 
 test("a form with a button that only its readers draw goes on leaving its fields to them", async () => {
