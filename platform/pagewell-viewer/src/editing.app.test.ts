@@ -1,5 +1,6 @@
 import {
   decodePDFRawStream,
+  degrees,
   PDFBool,
   PDFDict,
   PDFDocument,
@@ -978,7 +979,8 @@ test("other readers get a picture of texts whose letters they may lack, which ca
     remarks.addToPage(pdf.getPage(0), { x: 72, y: 350, width: 150, height: 60 });
     const born = pdf.getForm().createOptionList("born in");
     born.addOptions(["Минск", "Wien"]);
-    born.addToPage(pdf.getPage(0), { x: 72, y: 280, width: 150, height: 60 });
+    // Fields of pages that are shown turned are turned back.
+    born.addToPage(pdf.getPage(0), { x: 200, y: 150, width: 150, height: 60, rotate: degrees(90) });
   });
   const first = await view(bytes);
   await first.frame.getByRole("listbox", { name: "born in" }).selectOption("Минск");
@@ -1009,6 +1011,19 @@ test("other readers get a picture of texts whose letters they may lack, which ca
   // The picture has given way to letters, which need their font.
   const field = (await PDFDocument.load(edited.export())).getForm().getTextField("surname");
   expect(fontShowing("Berg", field.acroField.getWidgets()[0]!.dict)).toBeDefined();
+});
+
+test("the letters of a turned field stand apart where each has a box", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const code = pdf.getForm().createTextField("code");
+    code.setMaxLength(8);
+    code.enableCombing();
+    code.addToPage(pdf.getPage(0), { x: 200, y: 150, width: 160, height: 20, rotate: degrees(90) });
+  });
+  const viewer = await view(bytes);
+  const code = viewer.frame.getByRole("textbox", { name: "code" });
+  const spacing = await code.evaluate((field) => getComputedStyle(field).letterSpacing);
+  expect(Number.parseFloat(spacing)).toBeGreaterThan(0);
 });
 
 test("a form that leaves the drawing to the reader gets all its fields drawn once somebody fills it in", async () => {
@@ -1198,6 +1213,23 @@ test("a text of the file can be deleted after a script's change to the document"
   await viewer.frame.locator(".freeTextEditor").click();
   await viewer.page.keyboard.press("Delete");
   expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ type: "highlight" }]);
+});
+
+test("fields and the search take what is pasted, with a tool in hand and after it", async () => {
+  const prepared = unopened(await alteredLease(addForm));
+  const place = { pageIndex: 0, rect: { left: 200, top: 400 } };
+  await prepared.addAnnotations([{ type: "freeText", text: "Draft", ...place }]);
+  const viewer = await view(prepared.export());
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.page.keyboard.press("Control+f");
+  await paste(viewer, "ninety");
+  await viewer.frame.locator(".highlight.selected", { hasText: "ninety" }).waitFor();
+  await viewer.page.keyboard.press("Escape");
+  await viewer.button("Done").click();
+  await viewer.frame.getByRole("textbox", { name: "surname" }).click();
+  await paste(viewer, "Berg");
+  const fields = await (await viewer.save()).listFields();
+  expect(fields).toContainEqual(expect.objectContaining({ name: "surname", value: "Berg" }));
 });
 
 test("a text of the file whose letters are all taken away is gone from the file", async () => {

@@ -8,6 +8,7 @@ import {
   PDFName,
   type PDFRawStream,
   PDFString,
+  TextAlignment,
 } from "@cantoo/pdf-lib";
 import { samplePdf } from "@kyr/test-kit/sample-pdf.ts";
 import { OPS } from "pdfjs-dist/legacy/build/pdf.mjs";
@@ -293,6 +294,40 @@ test("other readers see a list's letters and colours, and texts whose font isn't
   expect(Buffer.from(decodePDFRawStream(list!).decode()).toString()).toContain("1 1 0 rg");
   const resources = text!.dict.lookup(PDFName.of("Resources"), PDFDict);
   expect(resources.lookup(PDFName.of("Font"), PDFDict).has(PDFName.of("Absent"))).toBe(true);
+});
+
+test("other readers see the whole of an amount that is a little longer than its field", async () => {
+  const width = 60;
+  const bytes = await alteredLease((pdf) => {
+    for (const alignment of [TextAlignment.Left, TextAlignment.Center, TextAlignment.Right]) {
+      const field = pdf.getForm().createTextField(`total ${alignment}`);
+      field.setAlignment(alignment);
+      field.addToPage(pdf.getPage(0), { x: 72, y: 400, width, height: 14, borderWidth: 0 });
+      field.setFontSize(11);
+    }
+  });
+  const pdf = unopened(bytes);
+  const amount = "-112,345.67 €";
+  await pdf.setFields({ "total 0": amount, "total 1": amount, "total 2": amount });
+  const places = await withDocument(open, pdf.export(), async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    let [size, start] = [0, 0];
+    return argsArray.flatMap((args, index) => {
+      if (fnArray[index] === OPS.setFont) size = args[1];
+      if (fnArray[index] === OPS.setTextMatrix) start = args[0][4];
+      if (fnArray[index] === OPS.moveText) start += args[0];
+      if (fnArray[index] !== OPS.showText) return [];
+      const glyphs: { unicode: string; width: number }[] = args[0];
+      if (glyphs.map(({ unicode }) => unicode).join("") !== amount) return [];
+      const length = glyphs.reduce((sum, glyph) => sum + (glyph.width * size) / 1000, 0);
+      return [{ start, end: start + length }];
+    });
+  });
+  expect(places).toHaveLength(3);
+  for (const { start, end } of places) {
+    expect(start).toBeGreaterThan(0);
+    expect(end).toBeLessThan(width);
+  }
 });
 
 test("a form with a button that only its readers draw goes on leaving its fields to them", async () => {

@@ -16,9 +16,6 @@ export class CommentDialog {
       event.stopPropagation();
       if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) save.click();
     });
-    for (const type of ["copy", "cut", "paste"]) {
-      this.element.addEventListener(type, (event) => event.stopPropagation());
-    }
   }
 
   /** What is being written; undefined once the caller of `ask` has its answer. */

@@ -79,6 +79,9 @@ export class Tools {
       if (key === "Shift") setTimeout(() => this.#highlightEachPage());
     });
     for (const type of ["paste", "drop"] as const) addEventListener(type, refuseFiles, true);
+    for (const type of ["copy", "cut", "paste"]) {
+      document.documentElement.addEventListener(type, leaveToField);
+    }
   }
 
   /** Resolves when no change of tool is under way. */
@@ -215,4 +218,12 @@ function refuseFiles(event: ClipboardEvent | DragEvent): void {
   if (!data?.types.includes("Files")) return;
   event.preventDefault();
   event.stopPropagation();
+}
+
+/**
+ * pdf.js would take these events for commands on annotations. It listens for them while a tool is in hand, and often
+ * afterwards.
+ */
+function leaveToField(event: Event): void {
+  if ((event.target as Element).closest("input, textarea, dialog")) event.stopPropagation();
 }
