@@ -330,6 +330,34 @@ test("other readers see the whole of an amount that is a little longer than its 
   }
 });
 
+test("other readers see the whole of letters that a form sets taller than their field", async () => {
+  const height = 20;
+  const bytes = await alteredLease((pdf) => {
+    const field = pdf.getForm().createTextField("school number");
+    field.setMaxLength(8);
+    field.enableCombing();
+    field.addToPage(pdf.getPage(0), { x: 72, y: 400, width: 160, height, borderWidth: 0 });
+    field.setFontSize(27);
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ "school number": "14327799" });
+  const digits = await withDocument(open, pdf.export(), async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    let [size, baseline] = [0, 0];
+    return argsArray.flatMap((args, index) => {
+      if (fnArray[index] === OPS.setFont) size = args[1];
+      if (fnArray[index] === OPS.setTextMatrix) baseline = args[0][5];
+      const isDigit = fnArray[index] === OPS.showText && /^\d$/.test(args[0][0]?.unicode);
+      return isDigit && args[0].length === 1 ? [{ baseline, top: baseline + 0.72 * size }] : [];
+    });
+  });
+  expect(digits).toHaveLength(8);
+  for (const { baseline, top } of digits) {
+    expect(baseline).toBeGreaterThan(0);
+    expect(top).toBeLessThan(height);
+  }
+});
+
 test("a form with a button that only its readers draw goes on leaving its fields to them", async () => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
