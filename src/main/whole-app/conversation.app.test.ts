@@ -85,6 +85,8 @@ test("a person signs in, asks about documents, answers, stops, and goes on after
 
   await person.restart();
   await button("Where does the kestrel hover? resumable").click();
+  // Whoever writes before this is back sends both.
+  await expect.poll(() => message().inputValue()).toBe("And where does it");
   // The agent is still on its way.
   await message().fill("Thank you");
   await message().press("Enter");
