@@ -141,14 +141,36 @@ test("a text stays on its page and in its box, whatever its script", async () =>
   for (const { rects } of added) expect(rects[0]!.width).toBeLessThan(596 - rect.left);
 });
 
-/** What the first page shows without the help of its reader. */
-function textsDrawn(bytes: Uint8Array): Promise<string[]> {
+/** A text as a page or field draws it, with its letters' size in points, and its place from the lower left corner. */
+interface DrawnText {
+  text: string;
+  size: number;
+  start: number;
+  end: number;
+  baseline: number;
+}
+
+/** What the first page and its fields show without the help of their reader. */
+function drawnTexts(bytes: Uint8Array): Promise<DrawnText[]> {
   return withDocument(open, bytes, async (document) => {
     const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    return argsArray
-      .filter((_, index) => fnArray[index] === OPS.showText)
-      .map(([glyphs]) => glyphs.map((glyph: { unicode: string }) => glyph.unicode).join(""));
+    let [size, start, baseline] = [0, 0, 0];
+    return argsArray.flatMap((args, index) => {
+      if (fnArray[index] === OPS.setFont) size = args[1];
+      if (fnArray[index] === OPS.setTextMatrix) [start, baseline] = args[0].slice(4);
+      if (fnArray[index] === OPS.moveText)
+        [start, baseline] = [start + args[0], baseline + args[1]];
+      if (fnArray[index] !== OPS.showText) return [];
+      const glyphs: { unicode: string; width: number }[] = args[0];
+      const text = glyphs.map(({ unicode }) => unicode).join("");
+      const length = glyphs.reduce((sum, { width }) => sum + (width * size) / 1000, 0);
+      return [{ text, size, start, end: start + length, baseline }];
+    });
   });
+}
+
+async function textsDrawn(bytes: Uint8Array): Promise<string[]> {
+  return (await drawnTexts(bytes)).map(({ text }) => text);
 }
 
 test("other readers can draw all letters of Latin script, in texts and in fields", async () => {
@@ -309,20 +331,7 @@ test("other readers see the whole of an amount that is a little longer than its 
   const pdf = unopened(bytes);
   const amount = "-112,345.67 €";
   await pdf.setFields({ "total 0": amount, "total 1": amount, "total 2": amount });
-  const places = await withDocument(open, pdf.export(), async (document) => {
-    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    let [size, start] = [0, 0];
-    return argsArray.flatMap((args, index) => {
-      if (fnArray[index] === OPS.setFont) size = args[1];
-      if (fnArray[index] === OPS.setTextMatrix) start = args[0][4];
-      if (fnArray[index] === OPS.moveText) start += args[0];
-      if (fnArray[index] !== OPS.showText) return [];
-      const glyphs: { unicode: string; width: number }[] = args[0];
-      if (glyphs.map(({ unicode }) => unicode).join("") !== amount) return [];
-      const length = glyphs.reduce((sum, glyph) => sum + (glyph.width * size) / 1000, 0);
-      return [{ start, end: start + length }];
-    });
-  });
+  const places = (await drawnTexts(pdf.export())).filter(({ text }) => text === amount);
   expect(places).toHaveLength(3);
   for (const { start, end } of places) {
     expect(start).toBeGreaterThan(0);
@@ -341,30 +350,34 @@ test("other readers see the whole of letters that a form sets taller than their 
   });
   const pdf = unopened(bytes);
   await pdf.setFields({ "school number": "14327799" });
-  const digits = await withDocument(open, pdf.export(), async (document) => {
-    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    let [size, baseline] = [0, 0];
-    return argsArray.flatMap((args, index) => {
-      if (fnArray[index] === OPS.setFont) size = args[1];
-      if (fnArray[index] === OPS.setTextMatrix) baseline = args[0][5];
-      const isDigit = fnArray[index] === OPS.showText && /^\d$/.test(args[0][0]?.unicode);
-      return isDigit && args[0].length === 1 ? [{ baseline, top: baseline + 0.72 * size }] : [];
-    });
-  });
+  const digits = (await drawnTexts(pdf.export())).filter(({ text }) => /^\d$/.test(text));
   expect(digits).toHaveLength(8);
-  for (const { baseline, top } of digits) {
+  for (const { baseline, size } of digits) {
     expect(baseline).toBeGreaterThan(0);
-    expect(top).toBeLessThan(height);
+    expect(baseline + 0.72 * size).toBeLessThan(height);
   }
 });
 
-test("a form with a button that only its readers draw goes on leaving its fields to them", async () => {
+test.each<[string, (pdf: PDFDocument) => void]>([
+  [
+    "a button without a drawing",
+    (pdf) => {
+      const button = { Subtype: "Widget", FT: "Btn", Ff: 65536, Rect: [72, 300, 172, 320] };
+      addAnnotation(pdf, { ...button, T: PDFString.of("send") });
+    },
+  ],
+  [
+    "a damaged field that can't be drawn",
+    (pdf) => {
+      const values = pdf.context.obj([PDFString.of("Graz"), PDFString.of("Linz")]);
+      pdf.getForm().getDropdown("city").acroField.dict.set(PDFName.of("V"), values);
+    },
+  ],
+])("a form with %s goes on leaving its fields to its readers", async (_, alter) => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
-    const { acroForm } = pdf.getForm();
-    acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
-    const button = { Subtype: "Widget", FT: "Btn", Ff: 65536, Rect: [72, 300, 172, 320] };
-    addAnnotation(pdf, { ...button, T: PDFString.of("send") });
+    alter(pdf);
+    pdf.getForm().acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
   });
   const pdf = unopened(bytes);
   await pdf.setFields({ surname: "Berg" });
