@@ -9,6 +9,7 @@ export {
   PDFFindController,
   PDFLinkService,
   PDFViewer,
+  RenderingStates,
 } from "pdfjs-dist/web/pdf_viewer.mjs";
 
 /** The address of one of the files that lie beside the view's module. */
