@@ -104,7 +104,7 @@ async function summedUp(
 
 test("the local model's notes keep the questions and the quotes, also those of earlier notes", async () => {
   const quote = "“The rent is due\\* monthly.” [1](a.pdf#page=1&block=b1)";
-  const answer = `This fits your question best. See whether it answers it:\n\n${quote}\n\nI only quote what your documents say.`;
+  const answer = `This passage fits your question best. See whether it answers it:\n\n${quote}\n\nI only quote what your documents say.`;
   const call = fauxToolCall("search_documents", { query: "rent" });
   const result: Message = {
     role: "toolResult",

@@ -113,7 +113,6 @@ test.each([
       "Offer Miller.md": offer("3,450.00", "2,890.00"),
     });
     const answer = await answerTo(question, use);
-    expect(answer).toMatch(/^This fits your question best/);
     expect(Array.from(answer.matchAll(/“(.*?)” \[/g), ([, quote]) => quote)).toEqual(expected);
   },
 );
@@ -151,32 +150,12 @@ test.each([
   },
 );
 
-test("a search shows what a list's item completes, and the local model heeds a “not” there", async () => {
+test("a search shows what a list's item completes", async () => {
   const lines = ["Proposals that were not accepted", "• The roof is flat.", "The cellar is dry."];
   const pdf = await samplePdf([lines.flatMap((text, at) => paragraph(100 + 40 * at, text))]);
   const { use } = toolsOn({ "a.pdf": pdf });
   expect(await use("search_documents", { query: "flat roof" })).toMatch(
     /\n\(below: Proposals that were not accepted:\)\n\S+\t• The roof is flat\.$/,
-  );
-  expect(await answerTo("Is the roof flat?", use)).toMatch(/^I found no passage/);
-  expect(await answerTo("Is the cellar dry?", use)).toMatch(/^This fits your question best/);
-});
-
-test.each([
-  ["When is meeting 7?", "closest", "25 May"],
-  ["When is the next meeting?", "found", "25 May"],
-  ["How much is the rent?", "closest", "€900"],
-  ["How much was the previous rent?", "found", "€900"],
-])("the next or previous one isn't the one that is meant: %s", async (question, kind, figure) => {
-  const { use } = toolsOn({
-    "meeting 7.md":
-      "# Minutes of meeting 7\n\nThe crane is late.\n\nNext meeting: 25 May 2027, 8:30.",
-    "lease.md": "The previous rent was €900 a month.",
-  });
-  const answer = await answerTo(question, use);
-  expect(answer).toContain(figure);
-  expect(answer).toMatch(
-    kind === "found" ? /^This fits your question best/ : /^I found no passage/,
   );
 });
 
@@ -187,7 +166,6 @@ test("what stands below a title with a “not” doesn't answer what is asked wi
   });
   expect(await answerTo("Which proposals are accepted?", use)).not.toContain("The roof is flat.");
   expect(await answerTo("Which proposals are accepted?", use)).toContain("The cellar is larger.");
-  expect(await answerTo("Is the cellar larger?", use)).toMatch(/^This fits your question best/);
   expect(await answerTo("Which proposals are not accepted?", use)).toContain("The roof is flat.");
 });
 

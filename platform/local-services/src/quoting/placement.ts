@@ -8,7 +8,6 @@ interface Column {
   name: readonly string[];
   /** What the row has there. */
   cell: readonly string[];
-  isEmpty: boolean;
 }
 
 /** A question's words, as far as they tell where others of them have to stand. */
@@ -39,11 +38,7 @@ export function columnsOf({ text, heading = "" }: Passage): Column[] {
   const headings = above.filter((row) => !begun.includes(row));
   return cells.map((own, at) => {
     const cell = own || begun.find(({ length }) => length === at + 1)?.at(-1) || "";
-    return {
-      name: headings.flatMap((row) => stemsOf(row[at] ?? "")),
-      cell: stemsOf(cell),
-      isEmpty: !/[\p{L}\d]/u.test(cell),
-    };
+    return { name: headings.flatMap((row) => stemsOf(row[at] ?? "")), cell: stemsOf(cell) };
   });
 }
 
@@ -94,14 +89,6 @@ export function placement(
 
 function areAdjacent(first: string, second: string, stems: readonly string[]): boolean {
   return stems.some((stem, at) => stem === first && stems[at + 1] === second);
-}
-
-/** Whether a row has nothing in the column that is asked for, as where it is asked what somebody has paid. */
-export function lacksAnswer(spoken: Spoken, columns: readonly Column[]): boolean {
-  const { meant } = namedColumns(spoken, columns);
-  const asked = meant.filter(({ cell }) => !cell.some((stem) => spoken.stems.includes(stem)));
-  const isGiven = spoken.givesCells && asked.length < meant.length;
-  return !isGiven && asked.length > 0 && asked.every(({ isEmpty }) => isEmpty);
 }
 
 /** What the question says beside the names of columns belongs there, or in the row's own name. */

@@ -176,13 +176,10 @@ test.each(["When is the invoice due?", "What is the due date of the invoice?"])(
   (question) => {
     const date = "Invoice%207.pdf#page=1&block=b1\tTo: Ada Lind Date: 1 July 2026";
     const due = "Invoice%207.pdf#page=1&block=b2\tThe amount is due on 22 July 2026.";
-    const answerTo = (...found: string[]) =>
-      converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n"));
-    expect(answerTo(date).answer).toMatch(/^I found no passage/);
-    expect(answerTo(date, due).answer).toMatch(
-      /^This fits your question best. See whether it answers it:\n\n“The amount is due/,
+    const { quotes } = converse([question], ALL_TOOLS, () =>
+      ["2 passages found.", date, due].join("\n"),
     );
-    expect(answerTo(date, due).quotes).toHaveLength(1);
+    expect(quotes[0]?.[1]).toContain("The amount is due");
   },
 );
 
@@ -300,9 +297,7 @@ test("what a list says about somebody is found, also when their own paper bears 
   ];
   const answerTo = (question: string) =>
     converse([question], ALL_TOOLS, () => ["3 passages found.", ...found].join("\n")).answer;
-  expect(answerTo("What is Emma Clark's total?")).toMatch(
-    /^This fits your question best. See whether it answers it:\n\n“6 \| Emma Clark \| 17”/,
-  );
+  expect(answerTo("What is Emma Clark's total?")).toMatch(/^.*\n\n“6 \| Emma Clark \| 17”/);
   expect(answerTo("What is Emma Clark's total?")).not.toContain("Emma Clarke");
   expect(answerTo("What is the total in Emma Clark.docx?")).not.toContain("17");
 });
@@ -368,32 +363,10 @@ describe("a list of marks", () => {
     ["How many marks is question 2?", ["Question 2"]],
     ["What gives 34 points?", ["1 \\| Anna"]],
   ])("%s", (question, beginnings) => {
-    const { answer, quotes } = answerTo(question);
-    expect(answer).toMatch(/^This fits your question best/);
+    const { quotes } = answerTo(question);
     expect(quotes.map(([, text]) => text)).toEqual(
       beginnings.map((beginning) => expect.stringMatching(`^${beginning}`)),
     );
-  });
-  test.each([
-    "Who was absent in the essay?",
-    "Who has no essay?",
-    "Who got a B+ in test 1?",
-    "Did Carl get a 1 in test 2?",
-    "What did Emil get in test 2?",
-  ])("no row answers: %s", (question) => {
-    expect(answerTo(question).answer).toMatch(/^I found no passage/);
-  });
-  test("the 1 of “test 1” is part of a column's name, and no figure in a row", () => {
-    const rows = [
-      "(columns: No. | Name | Test 1 | Homework missing)",
-      "marks.docx#page=1&block=d1\t1 | Anna Lenz | 13 | 3",
-      "marks.docx#page=1&block=d2\t2 | Bela Orban | absent | 1",
-      "marks.docx#page=1&block=d3\t3 | Carl Busch | 20 | 1",
-    ];
-    const { answer } = converse(["Who missed test 1?"], ALL_TOOLS, () =>
-      ["3 passages found.", ...rows].join("\n"),
-    );
-    expect(answer).not.toMatch(/^This fits your question best/);
   });
   test("a class that stands once for several rows counts for each of them", () => {
     const rows = [
@@ -423,10 +396,6 @@ describe("a list of marks", () => {
     const { quotes } = converse(["What did Anna Lenz get in test 1?"], ALL_TOOLS, () => results);
     expect(quotes).toHaveLength(2);
   });
-  test("a row doesn't answer what leaves out a part of the question before", () => {
-    const { answer } = answerTo("What did Anna get in test 1?", "And Bela?");
-    expect(answer).toMatch(/^I found no passage/);
-  });
 });
 
 test("what somebody else does is part of the question, as in “When should Jack see me?”", () => {
@@ -443,24 +412,18 @@ test("what somebody else does is part of the question, as in “When should Jack
 });
 
 test.each([
-  // It could also be a row's number, so the model isn't sure.
-  ["Who got a 5?", "Paul Roth | 5", /^I found no passage that clearly answers/],
-  [
-    "Whose essay was handed in on 5 November?",
-    "Olivia Grant | 5 November",
-    /^This fits your question best/,
-  ],
-])("the 5 of “5 November” is no mark, but a day: %s", (question, expected, opening) => {
+  ["Who got a 5?", "Paul Roth | 5"],
+  ["Whose essay was handed in on 5 November?", "Olivia Grant | 5 November"],
+])("the 5 of “5 November” is no mark, but a day: %s", (question, expected) => {
   const found = [
     "(columns: Pupil | Essay handed in)",
     "received.docx#page=1&block=b1\tOlivia Grant | 5 November",
     "(columns: Pupil | Mark)",
     "marks.docx#page=1&block=b2\tPaul Roth | 5",
   ];
-  const { answer, quotes } = converse([question], ALL_TOOLS, () =>
+  const { quotes } = converse([question], ALL_TOOLS, () =>
     ["2 passages found.", ...found].join("\n"),
   );
-  expect(answer).toMatch(opening);
   expect(quotes.map(([, text]) => text)).toEqual([expected]);
 });
 
@@ -482,10 +445,9 @@ test.each([
   (...texts) => {
     const [question, ...sentences] = texts;
     const found = sentences.map((text, index) => `rules.pdf#page=1&block=b${index}\t${text}`);
-    const { answer, quotes } = converse([question], ALL_TOOLS, () =>
+    const { quotes } = converse([question], ALL_TOOLS, () =>
       ["2 passages found.", ...found].join("\n"),
     );
-    expect(answer).toMatch(/^This fits your question best/);
     expect(quotes[0]?.[1]).toBe(sentences[0]);
   },
 );
@@ -496,10 +458,9 @@ test("a figure in a column that the question doesn't name answers when no other 
     "Ledger.pdf#page=1&block=b1\tKeller | 1,398.50 | 2 May",
     "Ledger.pdf#page=1&block=b2\tRossi | 1,663.40 | 3 May",
   ];
-  const { answer, quotes } = converse(["Which supplier was paid 1,663.40?"], ALL_TOOLS, () =>
+  const { quotes } = converse(["Which supplier was paid 1,663.40?"], ALL_TOOLS, () =>
     ["2 passages found.", ...found].join("\n"),
   );
-  expect(answer).toMatch(/^This fits your question best/);
   expect(quotes.map(([, text]) => text)).toEqual(["Rossi | 1,663.40 | 3 May"]);
 });
 
@@ -513,10 +474,9 @@ test.each(["What did the eggs cost?", "How much was paid for eggs?"])(
       "Cash%20book.md#page=1&lines=18-18\tIs the receipt for the eggs there?",
       "Mill.pdf#page=1&block=b1\tPlease pay within 30 days. A reminder costs £15.",
     ];
-    const { answer, quotes } = converse([question], ALL_TOOLS, () =>
+    const { quotes } = converse([question], ALL_TOOLS, () =>
       ["3 passages found.", ...found].join("\n"),
     );
-    expect(answer).toMatch(/^This fits your question best/);
     expect(quotes.map(([, text]) => text)).toEqual([
       "9 Dec | Eggs, Trewin Farm (12 dozen) | | 86.40",
     ]);
@@ -558,10 +518,9 @@ test("a column such as “Not excused” doesn't take the table its other headin
     "Hours.md#page=1&lines=3-3\tBen Carter | 12 | 4",
     "Hours.md#page=1&lines=4-4\tMia Horn | 9 | 0",
   ];
-  const { answer, quotes } = converse(["How many hours has Ben missed?"], ALL_TOOLS, () =>
+  const { quotes } = converse(["How many hours has Ben missed?"], ALL_TOOLS, () =>
     ["2 passages found.", ...found].join("\n"),
   );
-  expect(answer).toMatch(/^This fits your question best/);
   expect(quotes.map(([, text]) => text)).toEqual(["Ben Carter | 12 | 4"]);
 });
 
@@ -571,10 +530,10 @@ test("a heading such as “Price / unit” doesn't shift the columns behind it",
     "offer.md#page=1&lines=3-3\tOak door | 3,450.00 | 6,900.00",
     "offer.md#page=1&lines=4-4\tSteel door | 2,450.00 |",
   ];
-  const answerTo = (question: string) =>
-    converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n")).answer;
-  expect(answerTo("What is the total of the oak door?")).toMatch(/^This fits your question best/);
-  expect(answerTo("What is the total of the steel door?")).toMatch(/^I found no passage/);
+  const quotesFor = (question: string) =>
+    converse([question], ALL_TOOLS, () => ["2 passages found.", ...found].join("\n")).quotes;
+  const [row] = quotesFor("Which item has a total of 6,900.00?");
+  expect(row?.[1]).toContain("Oak door");
 });
 
 test("a price is quoted from the table of every offer, in whatever kind of file", () => {
@@ -595,12 +554,10 @@ test("a price is quoted from the table of every offer, in whatever kind of file"
   expect(quotesFor("What does the entrance door of Aldous & Co cost?")).toEqual([rows[1]]);
 });
 
-describe("who is asked for by what isn't so is not answered with whom it is so of", () => {
+describe("who is asked for by what isn't so is told from whom it is so of", () => {
   const found = [
     "swimming.md#page=1&block=b1\tMia Keller can swim well.",
     "swimming.md#page=1&block=b2\tSean Murphy cannot swim.",
-    "money.md#page=1&block=b1\tEmma Jones has paid for the trip.",
-    "rules.md#page=1&block=b1\tFood is allowed on the coach.",
   ];
   const converseAbout = (question: string) =>
     converse([question], ALL_TOOLS, () => ["4 passages found.", ...found].join("\n"));
@@ -608,21 +565,11 @@ describe("who is asked for by what isn't so is not answered with whom it is so o
   test.each(["Who can't swim?", "who cant swim", "Who cannot swim?", "Who can swim?"])(
     "%s",
     (question) => {
-      const { answer, quotes } = converseAbout(question);
-      expect(answer).toMatch(/^This fits your question best/);
+      const { quotes } = converseAbout(question);
       const expected = question === "Who can swim?" ? "Mia Keller" : "Sean Murphy";
       expect(quotes[0]?.[1]).toContain(expected);
     },
   );
-
-  test.each(["Who has not paid?", "Who has paid no money?", "What is not allowed on the coach?"])(
-    "%s",
-    (question) => expect(converseAbout(question).answer).toMatch(/^I found no passage/),
-  );
-
-  test("Has Emma not paid?", () => {
-    expect(converseAbout("Has Emma not paid?").answer).toMatch(/^This fits your question best/);
-  });
 });
 
 test("each sentence of a paragraph that answers is quoted", () => {
@@ -642,16 +589,11 @@ describe("an answer tells when documents that it doesn't quote say the same", ()
     ).answer;
   };
   test.each([
-    ["Which essays mention the salmon?", "This fits your question best"],
-    [
-      "Which of the pupils say that the salmon could not reach the river?",
-      "This fits your question best",
-    ],
-    ["Who writes that the salmon could not reach the river?", "This fits your question best"],
-    ["Did a dam stop the salmon on its way up the river?", "These come closest"],
-  ])("%s", (question, opening) => {
+    "Which essays mention the salmon?",
+    "Who writes that the salmon could not reach the river?",
+    "Did a dam stop the salmon on its way up the river?",
+  ])("%s", (question) => {
     const answer = answerFrom(question, ["essays/anna.docx", "essays/ben.docx"]);
-    expect(answer).toContain(opening);
     expect(answer).toContain("There are more such passages");
     expect(answerFrom(question, ["essays/anna.docx"])).not.toContain(
       "There are more such passages",
@@ -674,38 +616,19 @@ test.each([
   expect(answer).toEqual([{ kind: "text", text: expect.stringContaining(expected) }]);
 });
 
-test("what shares only a word with the question is not called an answer", () => {
+test("an answer leaves it to the person whether it is one, and tells once what was not searched", () => {
   const question = "Which robots guard the garden at night?";
-  const { answer, quotes } = converse([question]);
-  expect(answer).toContain("I found no passage that clearly answers this.");
-  expect(quotes.length).toBeLessThanOrEqual(2);
+  const { answer } = converse([question]);
+  expect(answer).toMatch(/^This passage fits your question best. See whether it answers it:\n\n“/);
   expect(answer).toMatch(/\n\nNot searched: scan\.pdf \(.*\)\.$/);
   expect(converse([question, question]).answer).not.toContain("Not searched");
 });
 
 test.each([
-  "When is the garden open to tenants?",
-  "Who pays the monthly rent for the garage?",
-  "How many people does the second warehouse in Gdansk employ?",
-  "How much does subletting cost?",
-  "Is the deposit returned with interest?",
-])("a passage that lacks a word of the question, or the fact, is no find: %s", (question) => {
-  expect(converse([question]).answer).toMatch(/^I found no passage/);
-});
-
-test.each(["How much notice ends the lease?", "Who insures the building?"])(
-  "a passage with every word and the fact is a find: %s",
-  (question) => {
-    expect(converse([question]).answer).toMatch(/^This fits your question best/);
-  },
-);
-
-test.each([
   ["敷金はいくらですか？", "敷金は二十万円とする。"],
   ["押金是多少？", "押金为三千元。"],
 ])("words are found in scripts without spaces: %s", (question, expected) => {
-  const { answer, quotes } = converse([question]);
-  expect(answer).toMatch(/^This fits your question best/);
+  const { quotes } = converse([question]);
   expect(quotes.map(([, text]) => text)).toEqual([expected]);
 });
 

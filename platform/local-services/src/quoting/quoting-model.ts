@@ -34,12 +34,13 @@ const GOOD_SCORE = 0.5;
 
 /** Below this, not even the closest passage is worth quoting. */
 const WORST_CERTAINTY = 0.1;
-/** Limits uncertain quotes, so that possibly irrelevant passages don't fill the chat. */
-const MOST_GUESSES = 2;
 
 /**
  * Answers questions about documents without understanding them: it searches them through the agent's
- * tools and quotes the sentences whose words fit the question best, each with its citation.
+ * tools and quotes the sentences whose words fit the question best, each with its citation. Whether they
+ * answer it is for the person to see. A further passage is quoted if it has all that the best one has of
+ * the question. `ranking.ts` says what fits, and `placement.ts` where a word of the question has to stand
+ * in the row of a table.
  */
 export const quotingModel: Model = (conversation) => {
   const turn = turnOf(conversation);
@@ -98,24 +99,19 @@ function quotePassages(turn: Turn): AnswerPart[] {
     const absent = absentWords(subject, results.flatMap(passagesIn));
     return say(wording.nothingFound(subject, absent, results));
   }
-  const isFirst = turn.said === "";
-  const answers = quotes.filter(({ isAnswer }) => isAnswer).slice(0, MOST_QUOTES);
-  const guesses = quotes.slice(0, MOST_GUESSES);
-  const cut = (answers.length > 0 ? answers : guesses).filter(mayGoOn);
+  const shown = quotes.slice(0, MOST_QUOTES);
+  const cut = shown.filter(mayGoOn);
   if (canRead && cut.length > 0) {
     // Quotes from the same page need it once.
     return [...new Map(cut.map((quote) => [quote.target.split("&")[0], readFrom(quote)])).values()];
   }
-  const shown = answers.length > 0 ? answers : guesses;
   const quoted = new Set(shown.map(({ target }) => placeOf(target).path));
   const others = quotesFor(turn, subject, { headings: false, except: quoted });
   const hasMore = [...quotes, ...others].some(
     (other) => !shown.includes(other) && fitsAsWell(other, shown.at(-1)!),
   );
-  if (answers.length > 0) {
-    return say(wording.quotesAnswer(wording.FOUND, answers, { isFirst, hasMore }));
-  }
-  const answer = wording.quotesAnswer(wording.CLOSEST, guesses, { isFirst, hasMore });
+  const opening = shown.length > 1 ? wording.FOUND.several : wording.FOUND.one;
+  const answer = wording.quotesAnswer(opening, shown, { isFirst: turn.said === "", hasMore });
   const left = wording.notSearched(results);
   return say(turn.said.includes(left) ? answer : answer + left);
 }
@@ -159,11 +155,7 @@ function quotesFor(
       { limit: MOST_QUOTES + 1, interest },
     );
   const meant = inScope([...passages.values()], request);
-  const quotes = best(meant);
-  const further = quotes.some(({ isAnswer }) => isAnswer)
-    ? []
-    : alsoNamed([...passages.values()], request);
-  return (further.length > 0 ? best([...meant, ...further]) : quotes).map((quote) => {
+  return best([...meant, ...alsoNamed([...passages.values()], request)]).map((quote) => {
     const { rest, ...whole } = quote;
     const isLast = passages.get(quote.target)?.text.endsWith(quote.text);
     return rest && isLast ? quote : whole;

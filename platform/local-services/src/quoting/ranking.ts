@@ -4,7 +4,7 @@ import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
 import { haveSynonym } from "../text/synonyms.ts";
 import { dateStemsOf, isAmount, sentencesOf, subjectsOf, WORD_SEGMENTER } from "../text/words.ts";
 import { type Passage, placeOf } from "./passages.ts";
-import { columnsOf, lacksAnswer, placement, type Spoken } from "./placement.ts";
+import { columnsOf, placement, type Spoken } from "./placement.ts";
 
 /** What is looked for, and the kind of fact that would answer. */
 export interface Topic {
@@ -21,8 +21,6 @@ export interface TopicWord {
   stem: string;
   /** How much the word counts in the question. Most count 1. */
   weight: number;
-  /** Whether it comes from an earlier question, on which this one follows. */
-  isInherited?: boolean;
 }
 
 /** One or a few sentences, with the place that they stand in. */
@@ -31,10 +29,10 @@ export interface Quote extends Passage {
   score: number;
   /** The share of the question's words that it contains, from 0 to 1. */
   certainty: number;
-  /** Whether it has every significant word of the question and the kind of fact asked for. */
-  isAnswer: boolean;
   /** For each of the topic's words, how well the quote has it, from 0 to 1. */
   found: readonly number[];
+  /** Whether the question names the passage by its number. */
+  isNamed: boolean;
 }
 
 interface QuoteOptions {
@@ -57,10 +55,12 @@ const FACT_BONUS = 0.25;
 const FACT_BESIDE_BONUS = 0.15;
 /** How far beside, in characters. */
 const BESIDE = 20;
-/** The score bonus for a text that says what isn't so, where that is asked for. */
+/** The score bonus for a text that says what isn't so, where that is asked for; lost below a title that does unasked. */
 const NOT_BONUS = 0.25;
 /** The score bonus for two words that are adjacent, as they are in the question. */
 const PHRASE_BONUS = 0.25;
+/** The score bonus for the very clause or item whose number the question gives. */
+const NUMBER_BONUS = 0.25;
 
 /** The fraction of the best score from which a further quote is also given. */
 const AS_GOOD = 0.75;
@@ -88,61 +88,29 @@ export function bestQuotes(
   const scored = excerptsOf(sentences).map((excerpt) => {
     const share = shareOf(excerpt.found, weights);
     const hasFact = share > 0 && (topic.fact?.test(excerpt.text) ?? false);
-    const isOpposite = topic.seeksNot && !saysNot(`${excerpt.heading ?? ""}\n${excerpt.text}`);
+    const isNotSo = topic.seeksNot && saysNot(`${excerpt.heading ?? ""}\n${excerpt.text}`);
     const bonus =
       (hasFact ? FACT_BONUS : 0) +
       (hasFact && isBesideFact(excerpt.text, topic) ? FACT_BESIDE_BONUS : 0) +
-      (topic.seeksNot && !isOpposite ? NOT_BONUS : 0) +
+      (isNotSo ? NOT_BONUS : 0) -
+      (isDenied(excerpt, topic) ? NOT_BONUS : 0) +
+      (excerpt.isNamed ? NUMBER_BONUS : 0) +
       PHRASE_BONUS * phraseWeight(excerpt, topic);
     const cost = WORTH_ADDING * (excerpt.length - 1);
     return {
       ...excerpt,
       text: shorten(excerpt.text),
       hasFact,
-      isAnswer:
-        (hasFact || !topic.fact) &&
-        !isMereNumber(topic) &&
-        !excerpt.lacksAnswer &&
-        !isOpposite &&
-        hasEveryWord(excerpt, topic) &&
-        !isDenied(excerpt, topic) &&
-        !isAboutAnother(excerpt, topic),
       certainty: certaintyOf(excerpt.found, topic, weights),
       score: (share + bonus - cost) * plausibility(excerpt) * interest(excerpt),
     };
   });
-  return chooseBest(withoutLesserAnswers(scored, topic), limit);
+  return chooseBest(scored, limit);
 }
 
 /** Whether a question has nothing but a small number, as "Who got a 5?" does: that may be a mark, a row or a day. */
 function isMereNumber({ words }: Topic): boolean {
   return words.length > 0 && words.every(({ stem }) => /^\d{1,2}$/.test(stem));
-}
-
-/** Leaves out the answers that lack what another one has: the price of the item, but from another bidder. */
-function withoutLesserAnswers<One extends Quote & { length: number }>(
-  quotes: readonly One[],
-  topic: Topic,
-): One[] {
-  const answers = quotes.filter(({ isAnswer, length }) => isAnswer && length === 1);
-  const merits = [...Map.groupBy(answers, (one) => meritsOf(one, topic).join()).values()].map(
-    ([one]) => meritsOf(one!, topic),
-  );
-  return quotes.filter((quote) => {
-    if (!quote.isAnswer) return true;
-    const own = meritsOf(quote, topic);
-    const isLess = (other: readonly boolean[]) =>
-      own.every((has, at) => other[at] || !has) && own.some((has, at) => other[at] && !has);
-    return !merits.some(isLess);
-  });
-}
-
-/** Which of the question's words a quote has, and which of them name its very passage. */
-function meritsOf(quote: Quote, { words }: Topic): boolean[] {
-  const name = clauseNameIn(words, quote);
-  return words.flatMap(({ stem, weight }, word) =>
-    weight < 1 ? [] : [(quote.found[word] ?? 0) >= IS_THERE, name.includes(stem)],
-  );
 }
 
 function isBesideFact(text: string, { words, fact }: Topic): boolean {
@@ -164,16 +132,6 @@ function shareOf(found: readonly number[], weights: readonly number[]): number {
   return sum(found.map((match, word) => match * (weights[word] ?? 0))) / total;
 }
 
-function hasEveryWord({ found, text }: Matched, { words }: Topic): boolean {
-  const most = Math.max(...words.map(({ weight }) => weight));
-  // What the row of a table says depends on the whole question, also on what "And Ben?" leaves out.
-  const isRow = text.includes(" | ");
-  return words.every(
-    ({ weight, isInherited }, word) =>
-      (isInherited ? !isRow : weight < most) || (found[word] ?? 0) >= IS_THERE,
-  );
-}
-
 const LACKING =
   /(?<!\p{L})(?:no(?! of\b)|none|nobody|never|without|missing|kein\p{L}*|ohne)(?!\p{L})/iu;
 
@@ -188,22 +146,12 @@ function isDenied({ heading = "" }: Passage, topic: Topic): boolean {
   return !topic.hasNot && titles.some(hasNot);
 }
 
-const ANOTHER = new Set(
-  subjectsOf("next previous nächste nächster nächstes vorige voriger voriges"),
-);
-
-/** Whether a text is about the next or previous thing of the kind that is meant, as in "Next meeting: 25 May". */
-function isAboutAnother({ stems }: Matched, { words }: Topic): boolean {
-  const asked = new Set(words.map(({ stem }) => stem));
-  return stems.some(
-    (stem, at) => ANOTHER.has(stem) && !asked.has(stem) && asked.has(stems[at + 1] ?? ""),
+/** Whether a quote has all that another one has of the question: its words, and the number of its place. */
+export function fitsAsWell({ found, isNamed }: Quote, other: Quote): boolean {
+  return (
+    (isNamed || !other.isNamed) &&
+    other.found.every((match, word) => match < IS_THERE || (found[word] ?? 0) >= IS_THERE)
   );
-}
-
-/** Whether a quote answers like another one or, where that doesn't, has all of the question's words that it has. */
-export function fitsAsWell({ isAnswer, found }: Quote, other: Quote): boolean {
-  if (other.isAnswer) return isAnswer;
-  return other.found.every((match, word) => match < IS_THERE || (found[word] ?? 0) >= IS_THERE);
 }
 
 /** How certain a match is. A single rare word scores low, and so do several common ones. */
@@ -231,8 +179,8 @@ interface Matched extends Passage {
   /** The stems of its significant words, in order. */
   stems: readonly string[];
   found: number[];
-  /** Whether it is a row without anything in the column that is asked for. */
-  lacksAnswer: boolean;
+  /** Whether the question names the passage by its number. */
+  isNamed: boolean;
 }
 
 /** A passage's sentences. The row of a table is one, or its figures would be cut off behind "cancelled 3 Dec.". */
@@ -278,13 +226,20 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
         ({ stem }) =>
           places.get(stem) !== "column name" && (nearby.has(stem) || haveSynonym(nearby, stem)),
       );
-    const row = { ...passage, lacksAnswer: spoken ? lacksAnswer(spoken, columns) : false };
-    return { row, sentences, heading: new Set(above), nearby, inDocument, places, isMeant };
+    return {
+      passage: { ...passage, isNamed: name.length > 0 },
+      sentences,
+      heading: new Set(above),
+      nearby,
+      inDocument,
+      places,
+      isMeant,
+    };
   });
   const placed = new Set(
     read.flatMap(({ places }) => Array.from(places, ([stem, place]) => place === "right" && stem)),
   );
-  return read.flatMap(({ row, sentences, heading, nearby, inDocument, places, isMeant }) =>
+  return read.flatMap(({ passage, sentences, heading, nearby, inDocument, places, isMeant }) =>
     sentences.map(({ text, stems }) => {
       const own = new Set(stems);
       const found = words.map(({ stem }) => {
@@ -301,7 +256,7 @@ function matchSentences(passages: readonly Passage[], topic: Topic): Matched[] {
         if (nearby.has(stem)) return NEARBY;
         return inDocument.has(stem) ? IN_DOCUMENT : 0;
       });
-      return { ...row, text, stems, found };
+      return { ...passage, text, stems, found };
     }),
   );
 }
@@ -350,14 +305,16 @@ function chooseBest(
   const chosen: Quote[] = [];
   for (const quote of ranked) {
     if (chosen.length === limit) break;
-    const isAsGood = quote.score >= best.score * AS_GOOD && (quote.hasFact || !best.hasFact);
-    // Each sentence of a place may name another one of those who were late.
-    const isWhole = quote.isAnswer && quote.length === 1;
+    const isAsGood =
+      quote.score >= best.score * AS_GOOD &&
+      (quote.hasFact || !best.hasFact) &&
+      fitsAsWell(quote, best);
     const isKnown = chosen.some(
-      ({ text, target }) =>
-        text.includes(quote.text) ||
-        quote.text.includes(text) ||
-        (target === quote.target && !isWhole),
+      (other) =>
+        other.text.includes(quote.text) ||
+        quote.text.includes(other.text) ||
+        // Each sentence of a place may name another one of those who were late.
+        (other.target === quote.target && quote.length > 1),
     );
     if (isAsGood && !isKnown) chosen.push(quote);
   }

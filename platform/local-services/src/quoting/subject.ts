@@ -103,15 +103,10 @@ export function subjectOf({ request, earlier }: Turn): Subject {
   const asked = isMore ? earlier.find(({ text }) => intentOf(text) === "question") : request;
   const fact = FACTS.find(([question]) => question.test(asked?.text ?? ""))?.[1];
   const keywords = [...weights.keys()];
-  const own = topicWords(asked?.text ?? "");
   return {
     keywords,
     query: [...keywords, ...typedNumbers(request.text)].join(" "),
-    words: [...weights].map(([word, weight]) => ({
-      stem: stemOf(word),
-      weight,
-      isInherited: !own.includes(word),
-    })),
+    words: [...weights].map(([word, weight]) => ({ stem: stemOf(word), weight })),
     isMore,
     spoken: spokenIn(asked?.text ?? ""),
     hasNot: hasNot(asked?.text ?? ""),

@@ -40,9 +40,10 @@ export const NO_TOOLS =
 export const NO_DOCUMENTS = "I found no documents in this task's folder.";
 
 /** Words tell what a passage is about, and not whether it has the answer. */
-export const FOUND = "This fits your question best. See whether it answers it:";
-
-export const CLOSEST = "I found no passage that clearly answers this. These come closest:";
+export const FOUND = {
+  one: "This passage fits your question best. See whether it answers it:",
+  several: "These passages fit your question best. See whether they answer it:",
+};
 
 export const NO_SUMMARY =
   "I can't summarise, but these sentences say the most about what the document is about:";
