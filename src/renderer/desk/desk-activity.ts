@@ -2,17 +2,17 @@ import type { DeskFile } from "@kyr/desktop-protocol/results.ts";
 import { selectedAgent } from "../shared/selection.ts";
 import { derive } from "../shared/store.ts";
 import {
+  deskFiles,
   deskKnownPaths,
   deskListing,
   deskPlace,
   deskRoot,
-  filesOf,
   presentPaths,
 } from "./desk-listing.ts";
 import { deskActivity, latestAnswer, wasCutShort } from "./desk-state.ts";
 import { deskMessages } from "./desk-transcript.ts";
 
-const deskPaths = derive([deskListing], presentPaths);
+const deskPaths = derive([deskFiles], presentPaths);
 
 const isIdle = derive([selectedAgent], (agent) => agent?.state === "idle");
 
@@ -35,8 +35,8 @@ export const deskWorkingKind = derive(
 );
 
 /** The listed documents that the job has used, in order. One that is gone stays only if it is cited. */
-export const deskWorkingFiles = derive([deskNow, deskListing], (now, listing): DeskFile[] => {
-  const byPath = new Map(filesOf(listing).map((file) => [file.path, file]));
+export const deskWorkingFiles = derive([deskNow, deskFiles], (now, files): DeskFile[] => {
+  const byPath = new Map(files.map((file) => [file.path, file]));
   return now.used
     .flatMap((path) => byPath.get(path) ?? [])
     .filter(({ path, missing }) => !missing || now.cited.has(path));

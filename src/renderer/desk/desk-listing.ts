@@ -31,7 +31,15 @@ export type ShownListing = Omit<DeskListing, "summary"> & { summary?: DeskSummar
 const AT_ROOT: DeskQuery = { directory: "", filter: "" };
 
 const query = createStore(AT_ROOT);
-const accepted = createStore<{ asked: Question; listing: DeskListing } | undefined>(undefined);
+
+interface Answer {
+  asked: Question;
+  listing: DeskListing;
+}
+
+const accepted = createStore<Answer | undefined>(undefined);
+/** The latest answer to a question without a filter. */
+const unfiltered = createStore<Answer | undefined>(undefined);
 
 /** The paths of the first unfiltered listing of each job and directory. */
 const knownPaths = createStore<ReadonlyMap<string, ReadonlySet<string>>>(new Map());
@@ -84,6 +92,18 @@ export const deskHasFiles = derive([acceptedForRoot, deskPlace], (answer, place)
   return groups.length > 0 || summary.documentCount > 0 || place.directory + place.filter !== "";
 });
 
+/**
+ * The files that the desk knows by name: those on screen, those of the same directory that the filter hides, and
+ * the working files.
+ */
+export const deskFiles = derive(
+  [deskListing, unfiltered, deskRoot, deskPlace],
+  (shown, whole, root, { directory }): DeskFile[] => {
+    const isHere = whole?.asked.root === root && whole?.asked.directory === directory;
+    return [...filesOf(isHere ? whole.listing : null), ...filesOf(shown)];
+  },
+);
+
 /** The files that the directory on screen had when it was first listed for the selected job. */
 export const deskKnownPaths = derive([knownPaths, selectedAgentId, deskPlace], (known, id, place) =>
   known.get(knownPathsKey(id, place.directory)),
@@ -116,9 +136,9 @@ export function filesOf(listing: ShownListing | null): DeskFile[] {
   return [...(listing.workingFiles ?? []), ...listing.groups.flatMap(({ files }) => files)];
 }
 
-/** The paths of the files of a listing that exist. */
-export function presentPaths(listing: ShownListing | null): string[] {
-  return filesOf(listing).flatMap(({ path, missing }) => (missing ? [] : path));
+/** The paths of the files that exist. */
+export function presentPaths(files: readonly DeskFile[]): string[] {
+  return files.flatMap(({ path, missing }) => (missing ? [] : path));
 }
 
 /** Keeps the listing up to date with the place on screen and with the disk. Returns its stop function. */
@@ -166,8 +186,9 @@ function requestListing({ root, directory, filter, documents }: Question): Promi
 function accept(asked: Question, listing: DeskListing): void {
   const key = knownPathsKey(asked.agentId, asked.directory);
   if (asked.filter === "" && !knownPaths.get().has(key)) {
-    knownPaths.update((known) => new Map(known).set(key, new Set(presentPaths(listing))));
+    knownPaths.update((known) => new Map(known).set(key, new Set(presentPaths(filesOf(listing)))));
   }
+  if (asked.filter === "") unfiltered.set({ asked, listing });
   accepted.set({ asked, listing });
 }
 

@@ -213,3 +213,16 @@ test("streamed words don't render the desk, until one completes a citation", asy
   await stream("The rent is due [1](a.pdf#page=1)");
   await expect.element(page.getByRole("button", { name: "Cited 1" })).toBeVisible();
 });
+
+test("a filter moves no file away from those that the job works on", async () => {
+  const { answer } = startWithJob();
+  transcript.append("a", message("m", "assistant", "[1](notes.md)"));
+  // Only documents with pages are listed as working files.
+  await answer({ ...listingOf("a.pdf", "notes.md"), workingFiles: [] });
+  const working = () => deskWorkingFiles.get().map(({ path }) => path);
+  expect(working()).toEqual(["notes.md"]);
+  changeDeskFilter("a");
+  expect(working()).toEqual(["notes.md"]);
+  await answer({ ...listingOf("a.pdf"), workingFiles: [] });
+  expect(working()).toEqual(["notes.md"]);
+});
