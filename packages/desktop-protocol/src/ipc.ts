@@ -116,4 +116,3 @@ export const CanvasHostReplySchema = z.discriminatedUnion("ok", [
   z.object({ id, ok: z.literal(false), error: z.string() }),
 ]);
 export type PageReply = z.infer<typeof CanvasHostReplySchema>;
-export const LiveDocumentReplySchema = CanvasHostReplySchema;

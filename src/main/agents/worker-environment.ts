@@ -59,7 +59,7 @@ export function workerEnvironment(
   return {
     TESSARY_HARNESS_DIAGNOSTICS: "1",
     VELTRANE_UNSAFE_MODE: unsafe ? "1" : "0",
-    // The process then refuses to work without its sandbox.
+    // For an agent program that runs the commands of sandboxed tasks. The one in `platform/harness-program` runs none.
     VELTRANE_SANDBOX_REQUIRED: appInfo.packaged && !unsafe ? "1" : undefined,
     ...sandboxPreferencesEnv(sandbox),
     ...(socket !== undefined && { [LIVE_HOST_ENV]: socket, [LIVE_CALLER_ENV]: callerToken }),

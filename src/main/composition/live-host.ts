@@ -99,10 +99,15 @@ export function composeLiveHost(services: Services, postNotice: PostNotice) {
 
 /** What the person's own pages do with the edits in open documents. */
 function composeEdits(services: Services, documents: Omit<LiveDocumentHostOptions, "socketPath">) {
-  const { askAboutUnsavedChanges } = services;
   const leaving = createLeaving({
     ...documents,
-    askAboutUnsavedChanges,
+    // A document that leaves the screen is mostly put aside, and not closed.
+    askAboutUnsavedChanges: (docPath, problem) =>
+      services.askAboutUnsavedChanges(
+        docPath,
+        problem,
+        "“Discard” gives up all edits that are not on disk.",
+      ),
     homeFolder: homedir(),
   });
   let hasEnded = false;

@@ -105,11 +105,6 @@ export function summarizeTabs(canvas: JobCanvas): CanvasTabSummary[] {
   }));
 }
 
-/** Tells entries apart by what they show, whatever the version. */
-export function panelEntryIdentity(entry: CanvasEntry): string {
-  return entry.kind === "document" ? entry.docPath : entry.page.pageId;
-}
-
 /** Folds the canvas to a strip, or unfolds it. */
 export function withCollapsed(canvas: JobCanvas, collapsed: boolean): JobCanvas {
   return canvas.collapsed === collapsed ? canvas : { ...canvas, collapsed };

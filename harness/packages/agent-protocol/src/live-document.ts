@@ -27,36 +27,12 @@ export const LIVE_DOCUMENT_RPC_METHOD = {
   pdfSave: "pdfSave",
 } as const;
 
-/** Work on the canvas of the caller's job. */
-const CANVAS_RPC_METHOD = {
-  render: "canvasRender",
-  closeTab: "canvasCloseTab",
-  openDocument: "canvasOpenDocument",
-} as const;
-
-const DOCUMENT_INDEX_RPC_METHOD = { report: "documentIndexReport" } as const;
-const CREDIT_REFUSAL_RPC_METHOD = { report: "creditRefusalReport" } as const;
-
-/** Makes a test for whether a name is one of the methods of a table. */
-function memberTest<Table extends Record<string, string>>(table: Table) {
-  const names = new Set<string>(Object.values(table));
-  return (name: string): name is Table[keyof Table] => names.has(name);
-}
-
-export const isLiveDocumentRpcMethod = memberTest(LIVE_DOCUMENT_RPC_METHOD);
-export const isCanvasRpcMethod = memberTest(CANVAS_RPC_METHOD);
-export const isDocumentIndexRpcMethod = memberTest(DOCUMENT_INDEX_RPC_METHOD);
-export const isCreditRefusalRpcMethod = memberTest(CREDIT_REFUSAL_RPC_METHOD);
-
 /** The answer to a request: a failure when it has an `error`, else a success. */
 export const RpcReplySchema = z.object({
   id: z.string(),
   result: z.unknown().optional(),
   error: z.string().optional(),
 });
-
-/** A progress notification for a request that is still being worked on. */
-export const RpcNotifySchema = z.object({ id: z.string(), notify: z.json() });
 
 /** How long a script may run against an open document when its request doesn't say. */
 export const DEFAULT_EVALUATE_TIMEOUT_MS = 30_000;

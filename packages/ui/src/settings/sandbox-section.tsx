@@ -9,8 +9,7 @@ export function SandboxSection() {
   return (
     <>
       <SectionHeading title="Sandbox">
-        Commands the agent runs are contained: they reach only your documents and the services
-        Tessary uses.
+        Sandboxed tasks run no commands. Tasks with full access run them without any limits.
       </SectionHeading>
       {/^mac/i.test(navigator.platform) && <CertificateService />}
     </>

@@ -180,7 +180,7 @@ test("only macOS offers its certificate service as an exception in the sandbox",
   onTestFinished(() => platform.mockRestore());
   const getSandboxPreferences = () => ({ certificateService: false });
   await open("sandbox", { getSandboxPreferences });
-  await shows("Commands the agent runs are contained");
+  await shows("Sandboxed tasks run no commands.");
   expect(page.getByRole("switch").query()).toBeNull();
 
   platform.mockReturnValue("MacIntel");

@@ -142,7 +142,7 @@ export function ViewerPanel(props: ViewerPanelProps) {
       className="flex size-full min-h-0 min-w-0 flex-col bg-background"
     >
       <PanelHeader
-        whyReadOnly={shown && whyReadOnly(shown)}
+        whyReadOnly={shown && !showsDesk ? whyReadOnly(shown) : undefined}
         focused={props.focused ?? false}
         onFocus={props.onFocus}
         onCollapse={props.onCollapse}
