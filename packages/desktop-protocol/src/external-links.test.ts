@@ -1,9 +1,6 @@
+import { isExternalProtocolLinkTarget } from "@kyr/node-kit/external-addresses.ts";
 import { expect, test } from "vitest";
-import {
-  isExternalFileLinkTarget,
-  isExternalProtocolLinkTarget,
-  normalizeExternalProtocolLinkTarget,
-} from "./external-links.ts";
+import { isExternalFileLinkTarget } from "./external-links.ts";
 
 test.each([
   ["//a.example/x", "program"],
@@ -17,9 +14,4 @@ test.each([
 ])("%s leads to: %s", (target, where) => {
   expect(isExternalProtocolLinkTarget(target)).toBe(where === "program");
   expect(isExternalFileLinkTarget(target)).toBe(where === "file");
-});
-
-test("a link that leaves its scheme open gets https", () => {
-  expect(normalizeExternalProtocolLinkTarget("//a.example")).toBe("https://a.example");
-  expect(normalizeExternalProtocolLinkTarget("http://a.example")).toBe("http://a.example");
 });

@@ -1,7 +1,3 @@
-/** Which links of a chat or a page lead out of the app. Every other link stays inside. */
-
-const EXTERNAL_LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "slack"];
-
 /** Whether the target is a file of this machine: a file URL or an absolute path. */
 export function isExternalFileLinkTarget(target: string): boolean {
   return /^(?:file:|\/(?!\/)|[a-z]:[\\/])/i.test(target);
@@ -13,16 +9,4 @@ export function isExternalFileLinkTarget(target: string): boolean {
  */
 export function fileLinkTarget(path: string): string {
   return path.startsWith("/") ? path.split("/").map(encodeURIComponent).join("/") : path;
-}
-
-/** Whether the target belongs to another program, such as the browser. */
-export function isExternalProtocolLinkTarget(target: string): boolean {
-  if (target.startsWith("//")) return true;
-  const scheme = /^([a-z][a-z0-9+.-]*):/i.exec(target)?.[1];
-  return scheme !== undefined && EXTERNAL_LINK_SCHEMES.includes(scheme.toLowerCase());
-}
-
-/** Adds "https:" to a target that starts with "//". */
-export function normalizeExternalProtocolLinkTarget(target: string): string {
-  return target.startsWith("//") ? `https:${target}` : target;
 }

@@ -3,13 +3,13 @@ import { isAbsolute, relative, resolve, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import { hasViewer } from "@kyr/agent-protocol/documents.ts";
 import type { FsBroker } from "@kyr/agent-runtime/files/fs-broker.ts";
-import {
-  isExternalFileLinkTarget,
-  isExternalProtocolLinkTarget,
-  normalizeExternalProtocolLinkTarget,
-} from "@kyr/desktop-protocol/external-links.ts";
+import { isExternalFileLinkTarget } from "@kyr/desktop-protocol/external-links.ts";
 import { isOutsideWorkspace, markOutsideWorkspace } from "@kyr/desktop-protocol/ipc-errors.ts";
 import { isDeniedRead } from "@kyr/harness/sandbox/manifest.ts";
+import {
+  isExternalProtocolLinkTarget,
+  normalizeExternalProtocolLinkTarget,
+} from "@kyr/node-kit/external-addresses.ts";
 import { unlessMissing } from "@kyr/node-kit/files.ts";
 import { pathOnDisk } from "@kyr/node-kit/path-on-disk.ts";
 import type { SystemPrograms } from "@kyr/shell/system.ts";

@@ -1,3 +1,4 @@
+import { externalAddressOf } from "@kyr/node-kit/external-addresses.ts";
 import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import {
   cellStylesOf,
@@ -8,12 +9,14 @@ import {
 } from "../edits/table-layout.ts";
 import { gridOf } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
+import { bookmarkedParagraphs } from "../model/bookmarks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
 import { linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
+import { targetReader } from "../model/link-targets.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
 import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
@@ -98,6 +101,8 @@ export class OutlineReader {
   /** By formatting, because most runs of a document share a few. */
   readonly #readings = new Map<string, TextReading>();
   readonly #notes: NoteCounter;
+  /** The names of the bookmarks that begin in paragraphs, by the paragraphs' keys. */
+  readonly #bookmarks = new Map<number, string[]>();
   readonly #state: PackageState;
   /** The part that is read. */
   #part: string;
@@ -116,6 +121,11 @@ export class OutlineReader {
     this.#state = state;
     this.#part = mainPartOf(state);
     this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
+    for (const [name, { key }] of bookmarkedParagraphs(state)) {
+      const names = this.#bookmarks.get(key);
+      if (names) names.push(name);
+      else this.#bookmarks.set(key, [name]);
+    }
   }
 
   /** The notes of a kind to which the text refers that was read so far. */
@@ -138,9 +148,10 @@ export class OutlineReader {
     const [outerPart, outerNumber] = [this.#part, this.#noteNumber];
     this.#part = relatedPart(this.#state, `${kind}s`)!;
     this.#noteNumber = number;
-    const blocks = this.#blocksWithin("box", note);
+    const [first, ...others] = this.#blocksWithin("box", note);
     [this.#part, this.#noteNumber] = [outerPart, outerNumber];
-    return blocks;
+    if (first?.kind !== "paragraph") return first ? [first, ...others] : [];
+    return [{ ...first, bookmarks: [...(first.bookmarks ?? []), markOf(note)] }, ...others];
   }
 
   /** The blocks of the body, a cell or a text box. `tableStyles` are the styles of the cell. */
@@ -190,9 +201,11 @@ export class OutlineReader {
         read,
         heading !== undefined,
         fields,
+        targetReader(paragraph, this.#state, this.#part),
       ),
       heading,
       item: this.#item(paragraph),
+      bookmarks: this.#bookmarks.get(paragraph.key),
       ...(isRightToLeft && { isRightToLeft }),
     };
     if (this.#withLooks) {
@@ -200,9 +213,6 @@ export class OutlineReader {
       block.look = paragraphLookOf(look, paragraph, tableStyles, mark, alike);
       block.section = sectionOf(paragraph);
       block.style = styleIdOf(paragraph);
-      block.bookmarks = piecesOf(paragraph).flatMap(({ element: { name, attributes } }) =>
-        name === "w:bookmarkStart" ? (attributes["w:name"] ?? []) : [],
-      );
       block.floats = [...floating].map(({ element }) => this.#float(element));
     }
     if (sectionOf(paragraph)) this.#notes.endSection();
@@ -239,11 +249,13 @@ export class OutlineReader {
     read: TextReader,
     isHeading: boolean,
     fields: ReadonlyMap<XmlElement, Instruction>,
+    targetOf: (piece: Piece) => string | undefined,
   ): Span[] {
     const spans: Span[] = [];
     const shownFields = new Map<Instruction, Span>();
     /** Belongs to the mark that follows. */
     let note: OutlineNote | undefined;
+    let noteLink: string | undefined;
     // A heading looks as the other format's headings do, so only what differs from that is emphasis.
     const plain = isHeading ? read(undefined).emphasis : {};
     for (const piece of pieces) {
@@ -258,11 +270,17 @@ export class OutlineReader {
       // Headers have no room for notes below them.
       if (this.#withLooks && !this.#isInMargin && piece.type === "footnote")
         note = this.#noteAt(piece, text) ?? note;
+      noteLink = this.#linkToNote(piece) ?? noteLink;
+      const link = noteLink ?? linkTo(targetOf(piece));
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
       const picture = look && piece.type === "image" && this.#pictureIn(piece.element);
-      if (picture) spans.push({ text, look, picture });
+      if (picture) spans.push({ text, look, picture, link });
       if (text === OBJECT_CHARACTER) continue;
-      const own = EMPHASES.filter((key) => emphasis[key] && !plain[key]);
+      // So do links to other programs.
+      const isUnderlined = plain.underline || (link && !link.startsWith("#"));
+      const own = EMPHASES.filter(
+        (key) => emphasis[key] && !(key === "underline" ? isUnderlined : plain[key]),
+      );
       const pageBreak = this.#withLooks ? BREAKS.get(piece.type) : undefined;
       addSpan(
         spans,
@@ -270,12 +288,13 @@ export class OutlineReader {
         {
           ...Object.fromEntries(own.map((key) => [key, true])),
           verticalAlign: emphasis.verticalAlign,
+          link,
         },
         look,
         roleOf(note, field && this.#withStyleId(field), piece),
       );
       if (field) shownFields.set(field, spans.at(-1)!);
-      if (text !== "") note = undefined;
+      if (text !== "") note = noteLink = undefined;
     }
     return spans;
   }
@@ -283,6 +302,12 @@ export class OutlineReader {
   #withStyleId(field: Instruction): Instruction {
     if (field.keyword !== "styleref") return field;
     return { ...field, target: styleReferredTo(this.#look.styles, field.target ?? "")?.id };
+  }
+
+  #linkToNote({ type, element }: Piece): string | undefined {
+    if (type !== "footnote" && type !== "endnote") return undefined;
+    const note = noteOf(this.#state, type, element.attributes["w:id"]);
+    return note && `#${markOf(note)}`;
   }
 
   #noteAt({ element }: Piece, number: string): OutlineNote | undefined {
@@ -389,6 +414,16 @@ export class OutlineReader {
     });
     return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
   }
+}
+
+/** The name of a note, as if it were a bookmark. Those have no spaces in their names. */
+function markOf({ key }: XmlElement): string {
+  return `note ${key}`;
+}
+
+/** Leaves out targets that nobody else would find, such as files of this machine. */
+function linkTo(target = ""): string | undefined {
+  return target.startsWith("#") ? target.toLowerCase() : externalAddressOf(target);
 }
 
 /** A container with the text of word art. */

@@ -18,8 +18,8 @@ export interface Emphasis extends Partial<Record<(typeof EMPHASES)[number], bool
 export interface Span extends Emphasis {
   text: string;
   look?: TextLook;
-  /** The web address that it leads to. */
-  link?: string;
+  /** Where it leads: an address outside the app, or "#" and the name of a bookmark. */
+  link?: string | undefined;
   /** The picture that it stands for. */
   picture?: OutlinePicture;
   /** The footnote that it refers to. Only outlines with looks have this and what follows. */
@@ -70,7 +70,7 @@ export interface OutlineParagraph {
   section?: XmlElement;
   /** The id of its style. */
   style?: string | undefined;
-  /** The names of the bookmarks that begin in it. */
+  /** The names of the bookmarks that begin in it, in lower case. */
   bookmarks?: readonly string[];
   /** What is anchored in it, and stands elsewhere on the page. */
   floats?: readonly OutlineFloat[];
@@ -132,26 +132,31 @@ export const EMPTY_PARAGRAPH: OutlineParagraph = { kind: "paragraph", spans: [] 
 /** What makes a span more than text. */
 export type SpanRole = Pick<Span, "note" | "field" | "tabTo">;
 
-/** Appends text to a list of spans, extending the last one if it looks the same and neither has a role. */
+/**
+ * Appends text to a list of spans, extending the last one if it looks the same, leads to the same place and neither has
+ * a role.
+ */
 export function addSpan(
   spans: Span[],
   text: string,
-  emphasis: Emphasis,
+  emphasis: Emphasis & Pick<Span, "link">,
   look?: TextLook,
   role?: SpanRole,
 ): void {
   if (text === "") return;
   const last = spans.at(-1);
-  const { verticalAlign } = emphasis;
+  const { verticalAlign, link } = emphasis;
   const isText = last && !role && !last.picture && !last.note && !last.field && !last.tabTo;
   const isAlike =
     last?.verticalAlign === verticalAlign &&
+    last?.link === link &&
     EMPHASES.every((key) => Boolean(last?.[key]) === Boolean(emphasis[key]));
   if (isText && isAlike && last.look === look) last.text += text;
   else
     spans.push({
       ...Object.fromEntries(EMPHASES.filter((key) => emphasis[key]).map((key) => [key, true])),
       ...(verticalAlign && { verticalAlign }),
+      ...(link !== undefined && { link }),
       text,
       ...(look && { look }),
       ...role,

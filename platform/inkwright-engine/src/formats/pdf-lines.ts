@@ -25,6 +25,8 @@ export interface Piece {
   width: number;
   /** Odd for text that runs from right to left. */
   level: number;
+  /** Where it leads, if it is a link. */
+  link: string | undefined;
   /** A picture that stands on the line, as large as it is drawn. */
   picture?: (OutlinePicture & { width: number; height: number }) | undefined;
 }
@@ -48,6 +50,8 @@ export interface Line {
   notes: readonly OutlineNote[];
   /** The paragraph that begins with it. */
   begins?: OutlineParagraph;
+  /** The bookmarks whose text begins with it. */
+  bookmarks?: readonly string[] | undefined;
   /** What a break ends behind it. */
   ends?: "page" | "column" | undefined;
 }
@@ -163,15 +167,21 @@ export function linesOfParagraph(
     else addWord(own);
   }
   if (units.length > 0 || !lines.at(-1)?.ends) endLine(false);
-  return withEnds(lines, look);
+  return withEnds(lines, paragraph);
 }
 
 /** Adds what stands above and below the lines of a paragraph. Its frame begins behind a break at its start. */
-function withEnds(lines: Line[], { frame: { top, bottom }, before, after }: ParagraphLook): Line[] {
+function withEnds(lines: Line[], { look, bookmarks }: OutlineParagraph): Line[] {
+  const {
+    frame: { top, bottom },
+    before,
+    after,
+  } = look!;
   const isBreak = ({ ends, pieces }: Line) => ends && pieces.length === 0;
   const last = lines.at(-1)!;
   const first = lines.find((line) => !isBreak(line)) ?? last;
   for (const line of lines.slice(0, lines.indexOf(first))) line.frame = NO_AREA;
+  first.bookmarks = bookmarks;
   const above = top ? top.width + top.space : 0;
   first.height += above;
   first.ascent += above;
@@ -212,7 +222,7 @@ function unitsOf(
     const units: Unit[] = [];
     for (const end = at + token.length; at < end; ) {
       while (at >= begin + spans[span]!.text.length) begin += spans[span++]!.text.length;
-      const { text, look, font, picture: stored, note, tabTo } = spans[span]!;
+      const { text, look, font, picture: stored, note, tabTo, link } = spans[span]!;
       const level = levels?.[at] ?? 0;
       let next = at + 1;
       while (next < Math.min(end, begin + text.length) && (levels?.[next] ?? 0) === level) next++;
@@ -221,7 +231,7 @@ function unitsOf(
       const isText = token !== "\t" && !picture;
       const shown = isText ? visualText(text.slice(at - begin, next - begin), level) : "";
       const width = picture?.width ?? font.widthOf(shown) * size;
-      const unit = { text: shown, look, font, size, level, width, picture, note, tabTo };
+      const unit = { text: shown, look, font, size, level, width, picture, note, tabTo, link };
       units.push({ ...unit, kind: "word" });
       at = next;
     }
@@ -348,13 +358,14 @@ function joined(units: readonly Unit[], x: number, stretchOf: (unit: Unit) => nu
   /** Where the next unit is, and where the text of the last one ends if it isn't stretched. */
   let [start, end] = [x, x];
   for (const unit of units) {
-    const { text, look, font, size, level, picture } = unit;
+    const { text, look, font, size, level, picture, link } = unit;
     const last = pieces.at(-1);
     const width = unit.width + stretchOf(unit);
     const isNext =
       last &&
       last.font === font &&
       last.look === look &&
+      last.link === link &&
       last.level + level === 0 &&
       !last.picture &&
       !picture &&
@@ -363,7 +374,7 @@ function joined(units: readonly Unit[], x: number, stretchOf: (unit: Unit) => nu
     if (isNext) {
       last.text += text;
       last.width += width;
-    } else pieces.push({ text, look, font, size, x: start, width, level, picture });
+    } else pieces.push({ text, look, font, size, x: start, width, level, picture, link });
     end = start + font.widthOf(text) * size;
     start += width;
   }

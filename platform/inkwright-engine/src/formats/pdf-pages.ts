@@ -261,7 +261,7 @@ function numbersIn({ pages, sheetOf }: Filling) {
         case "page":
           return written(page, format);
         case "pageref":
-          return written(pageOfBookmark.get(target), format);
+          return written(pageOfBookmark.get(target.toLowerCase()), format);
         case "numpages":
           return formatNumber(pages.length, format ?? "decimal");
         case "sectionpages":

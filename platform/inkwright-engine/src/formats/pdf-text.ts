@@ -12,6 +12,7 @@ export interface PrintedSpan {
   picture?: OutlinePicture | undefined;
   note?: OutlineNote | undefined;
   tabTo?: TabTarget | undefined;
+  link?: string | undefined;
 }
 
 /** Small capitals are this much smaller than capitals. */
@@ -59,10 +60,10 @@ export function printableSpans({
     : [];
   return [
     ...label.flatMap(({ text, look }) => withCapitals(printable(text), look)),
-    ...spans.flatMap(({ text, look, picture, note, tabTo }) => {
-      if (picture) return { text, look: look!, picture };
+    ...spans.flatMap(({ text, look, picture, note, tabTo, link }) => {
+      if (picture) return { text, look: look!, picture, link };
       const parts = withCapitals(printable(text), look!);
-      return note || tabTo ? parts.map((part) => ({ ...part, note, tabTo })) : parts;
+      return note || tabTo || link ? parts.map((part) => ({ ...part, note, tabTo, link })) : parts;
     }),
   ];
 }

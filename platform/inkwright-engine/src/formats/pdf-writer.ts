@@ -30,6 +30,7 @@ import {
   loadFonts,
 } from "./pdf-fonts.ts";
 import type { Line, Piece } from "./pdf-lines.ts";
+import { PdfLinks } from "./pdf-links.ts";
 import { sheetsOf } from "./pdf-pages.ts";
 import type { Mark, Sheet } from "./pdf-sheets.ts";
 import { glyphCharacters, printableSpans } from "./pdf-text.ts";
@@ -77,10 +78,12 @@ async function writeWithout(
   const fonts = await fontsFor(pdf, paragraphs, findFont, damaged, takeTurns);
   const pictures = await picturesFor(pdf, paragraphs, takeTurns);
   const fontsOf = (look: TextLook) => fonts.get(styleKey(look))!;
+  const links = new PdfLinks(pdf);
   for (const sheet of await sheetsOf(document, { fontsOf, takeTurns })) {
-    new PageWriter(pdf, sheet, pictures).draw();
+    links.note(new PageWriter(pdf, sheet, pictures).draw(), sheet);
     await takeTurns();
   }
+  links.write();
   for (const font of [...fonts.values()].flat()) await font.finish();
   return pdf.save();
 }
@@ -213,7 +216,7 @@ class PageWriter {
     this.#pictures = pictures;
   }
 
-  draw(): void {
+  draw(): PDFPage {
     for (const mark of this.#sheet.marks) {
       const { left, top } = mark;
       if (mark.kind === "line") this.#drawLine(mark.line, left, top, mark.ground);
@@ -225,6 +228,7 @@ class PageWriter {
         this.#drawPicture({ ...mark.picture, width, height }, left, this.#height - top - height);
       }
     }
+    return this.#page;
   }
 
   get #height(): number {

@@ -3,14 +3,14 @@ import { cached, type XmlElement } from "../xml/tree.ts";
 import { storyPartsOf } from "./parts.ts";
 import { deletionOf, type Piece, piecesOf } from "./pieces.ts";
 
-/** The paragraphs in which bookmarks of these names begin. Names are in lower case. */
+/** The paragraphs in which bookmarks begin, all or those of these names. Names are in lower case. */
 export function bookmarkedParagraphs(
   state: PackageState,
-  wanted: ReadonlySet<string>,
+  wanted?: ReadonlySet<string>,
 ): ReadonlyMap<string, XmlElement> {
   const found = new Map<string, XmlElement>();
   const note = (name: string, paragraph: XmlElement) => {
-    if (wanted.has(name) && !found.has(name)) found.set(name, paragraph);
+    if ((!wanted || wanted.has(name)) && !found.has(name)) found.set(name, paragraph);
   };
   /** Those that stand between blocks, and begin with the next one. */
   let waiting: string[] = [];

@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import { characterDataOf, type XmlElement } from "../xml/tree.ts";
+import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
 import { type Instruction, instructionIn } from "./field-instructions.ts";
 import { fieldPartOf, isFieldCode, type Piece, piecesOf } from "./pieces.ts";
@@ -84,25 +84,47 @@ export function fieldPartsAcross(paragraphs: readonly XmlElement[]) {
   return { across, broken };
 }
 
-/** A web link that is a field. */
+/** A link that is a field. */
 export interface FieldLink {
+  /** An address, or "#" and the name of a bookmark. */
   readonly address: string;
 }
 
-/** The web links of a paragraph that are fields, by the elements that show them. */
+/** The links of a paragraph that are fields, by the elements that show them. */
 export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
-  const links = new Map<XmlElement, FieldLink>();
-  const known = new Map<FieldAround, FieldLink | undefined>();
-  const linkAround = (field: FieldAround): FieldLink | undefined => {
+  return fieldsReadAs(paragraph, ({ keyword, target = "", switches }) => {
+    const [place] = switches.get("l") ?? [];
+    const address = place ? `${target}#${place}` : target;
+    return keyword === "hyperlink" && address ? { address } : undefined;
+  });
+}
+
+const REFERENCES = new Set(["ref", "pageref", "noteref"]);
+
+/** The references of a paragraph to bookmarks, by the elements that show them. */
+export function fieldReferencesIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
+  return fieldsReadAs(paragraph, ({ keyword, target }) =>
+    target && REFERENCES.has(keyword) ? { address: `#${target}` } : undefined,
+  );
+}
+
+/** What the innermost field says of which `read` makes something, for each element that shows such fields. */
+function fieldsReadAs<Reading>(
+  paragraph: XmlElement,
+  read: (instruction: Instruction) => Reading | undefined,
+): ReadonlyMap<XmlElement, Reading> {
+  const readings = new Map<XmlElement, Reading>();
+  const known = new Map<FieldAround, Reading | undefined>();
+  const readingOf = (field: FieldAround): Reading | undefined => {
     if (!known.has(field))
-      known.set(field, linkOf(field.code) ?? (field.outer && linkAround(field.outer)));
+      known.set(field, read(instructionIn(field.code)) ?? (field.outer && readingOf(field.outer)));
     return known.get(field);
   };
   for (const [element, field] of fieldsAround(paragraph)) {
-    const link = linkAround(field);
-    if (link) links.set(element, link);
+    const reading = readingOf(field);
+    if (reading) readings.set(element, reading);
   }
-  return links;
+  return readings;
 }
 
 /** The fields whose results depend on how the document is laid out on pages. */
@@ -139,7 +161,7 @@ interface FieldAround {
 }
 
 /** The innermost field around each element of a paragraph. A field without a result is around its end. */
-function fieldsAround(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldAround> {
+const fieldsAround = cached((paragraph: XmlElement): ReadonlyMap<XmlElement, FieldAround> => {
   const pieces = piecesOf(paragraph);
   const hasFields = ({ element, wrappers }: Piece) =>
     fieldPartOf(element) || isSimpleField(element) || wrappers.some(isSimpleField);
@@ -165,15 +187,7 @@ function fieldsAround(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldAroun
     }
   }
   return around;
-}
-
-/** Reads an instruction such as `HYPERLINK "https://example.org/page" \l "part"`. */
-function linkOf(instruction: string): FieldLink | undefined {
-  const [, quoted, bare] = /^\s*HYPERLINK\s+(?:"([^"]*)"|([^\s"\\]\S*))/i.exec(instruction) ?? [];
-  const address = quoted ?? bare;
-  const [, part] = /\\l\s+"([^"]*)"/i.exec(instruction) ?? [];
-  return address ? { address: part ? `${address}#${part}` : address } : undefined;
-}
+});
 
 function isSimpleField({ name }: XmlElement): boolean {
   return name === "w:fldSimple";

@@ -1,4 +1,11 @@
-import { element, elementsOf, mapChildren, withAppended, type XmlElement } from "../xml/tree.ts";
+import {
+  cached,
+  element,
+  elementsOf,
+  mapChildren,
+  withAppended,
+  type XmlElement,
+} from "../xml/tree.ts";
 import { withDeclaredType } from "./content-types.ts";
 import { type PackageState, partXml, withPartXml } from "./package.ts";
 
@@ -36,8 +43,13 @@ export function relationshipById(
   source: string,
   id: string | undefined,
 ): Relationship | undefined {
-  return relationshipsOf(state, source).find((relationship) => relationship.id === id);
+  return id === undefined ? undefined : byId(relationshipsOf(state, source)).get(id);
 }
+
+/** If several have the same id, the first one counts. */
+const byId = cached(
+  (list: readonly Relationship[]) => new Map(list.toReversed().map((each) => [each.id, each])),
+);
 
 /** Adds a relationship under a free id. `target` is a part name, or an address when `external`. */
 export function addRelationship(

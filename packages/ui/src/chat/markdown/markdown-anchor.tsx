@@ -1,8 +1,8 @@
+import { isExternalFileLinkTarget } from "@kyr/desktop-protocol/external-links.ts";
 import {
-  isExternalFileLinkTarget,
   isExternalProtocolLinkTarget,
   normalizeExternalProtocolLinkTarget,
-} from "@kyr/desktop-protocol/external-links.ts";
+} from "@kyr/node-kit/external-addresses.ts";
 import { type ComponentProps, isValidElement, type ReactNode, useContext, useMemo } from "react";
 import { defaultUrlTransform, type ExtraProps } from "react-markdown";
 import { claimAt } from "./citation-claims.ts";

@@ -1,7 +1,5 @@
-import {
-  isExternalFileLinkTarget,
-  isExternalProtocolLinkTarget,
-} from "@kyr/desktop-protocol/external-links.ts";
+import { isExternalFileLinkTarget } from "@kyr/desktop-protocol/external-links.ts";
+import { isExternalProtocolLinkTarget } from "@kyr/node-kit/external-addresses.ts";
 import { type ComponentProps, createContext, type MouseEvent, useContext } from "react";
 import { defaultUrlTransform } from "react-markdown";
 import { dispatchExternalLink } from "../../chat/markdown/file-links.ts";

@@ -5,10 +5,11 @@ import { updateElement } from "../../edits/rewrite.ts";
 import { commonWrappers, isControl } from "../../edits/slots.ts";
 import { ensureStyle } from "../../edits/styles.ts";
 import type { Anchor } from "../../model/anchors.ts";
+import { addressOfLink } from "../../model/link-targets.ts";
 import { isStrict, relationshipType } from "../../model/parts.ts";
 import { isLink, piecesOf } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
-import { addRelationship, relationshipById } from "../../package/relationships.ts";
+import { addRelationship } from "../../package/relationships.ts";
 import { declarations } from "../../xml/namespaces.ts";
 import { element, type XmlElement } from "../../xml/tree.ts";
 import { type Command, isCaret, type Snapshot, selectedStretches } from "./selection.ts";
@@ -32,17 +33,12 @@ export function linkAt(snapshot: Snapshot): Link | undefined {
     .findLast(isLink);
   if (!link) return undefined;
   const own = pieces.filter(({ wrappers }) => wrappers.includes(link));
-  const target = relationshipById(
-    snapshot.state,
-    mustLocate(snapshot.state, paragraph.key).part.name,
-    link.attributes["r:id"],
-  )?.target;
-  const anchor = link.attributes["w:anchor"];
+  const { part } = mustLocate(snapshot.state, paragraph.key);
   return {
     paragraph,
     begin: own[0]!.begin,
     end: own.at(-1)!.end,
-    address: (target ?? "") + (anchor ? `#${anchor}` : ""),
+    address: addressOfLink(link, snapshot.state, part.name),
   };
 }
 
