@@ -1,7 +1,7 @@
 // Runs under whatever Node the machine has: plain JavaScript, no packages.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { BROWSER_SETTING, findChromium } from "../platform/shell/src/find-chromium.mjs";
 import { ROOT } from "./files.mjs";
@@ -10,6 +10,11 @@ const TOOLS = join(ROOT, "node_modules", ".bin");
 export const PINNED_NODE = join(TOOLS, "node");
 const CLAIM_PINNED_NODE = join(ROOT, "scripts", "claim-pinned-node.cjs");
 const STAMP = join(ROOT, "node_modules", ".installed");
+
+/** pdf.js calls functions that older versions lack. */
+const OLDEST_CHROMIUM = 147;
+/** Names the browser whose version was checked last, because it takes a while to tell. */
+const CHECKED_BROWSER = join(ROOT, "node_modules", ".checked-browser");
 
 /**
  * What the project needs of npm, whatever the person's own settings say. Without `--no-save`, older
@@ -59,6 +64,7 @@ export function setUp({ forTests = false } = {}) {
   requireDebianPackage("chromium", () => findChromium() !== undefined, {
     otherwise: `Tessary needs the Chromium browser: install it, or name its program in ${BROWSER_SETTING}.`,
   });
+  requireBrowserVersion();
   if (forTests && process.platform === "linux") {
     requireDebianPackage("xvfb", () => isOnPath("Xvfb"), {
       otherwise: "The tests need the display server Xvfb: install the package xvfb.",
@@ -131,6 +137,19 @@ function requirePinnedNode() {
   throw new MissingPieceError(
     "The project's own Node could not be installed: run `npm rebuild node` and see what it says.",
   );
+}
+
+function requireBrowserVersion() {
+  const path = /** @type {string} */ (findChromium());
+  const browser = `${OLDEST_CHROMIUM} ${path} ${statSync(path).mtimeMs}`;
+  if (existsSync(CHECKED_BROWSER) && readFileSync(CHECKED_BROWSER, "utf8") === browser) return;
+  const { stdout } = spawnSync(path, ["--version"], { encoding: "utf8" });
+  const version = Number(/(\d+)\.\d/.exec(stdout)?.[1]);
+  if (version < OLDEST_CHROMIUM)
+    throw new MissingPieceError(
+      `Tessary needs Chromium ${OLDEST_CHROMIUM} or newer, and ${path} is version ${version}: update it, or name another one in ${BROWSER_SETTING}.`,
+    );
+  writeFileSync(CHECKED_BROWSER, browser);
 }
 
 /**
