@@ -1057,6 +1057,16 @@ test("changes are tracked unless that is declined, and the agent can take its ow
   expect(await use("read")).not.toContain("smoking");
 });
 
+test("a moved paragraph is listed at both places, and decided as one", async () => {
+  const moved = (side: string, id: number) =>
+    paragraph([`<w:move${side} ${attributed(ann(id))}>${run("Pets")}</w:move${side}>`]);
+  const { use } = toolsOn(docxOf([moved("From", 1), paragraph("Rent"), moved("To", 2)]));
+  expect(await use("list-revisions")).toMatch(/id 1, del .*id 2, ins /s);
+  const answer = await use("reject-revisions", { ids: ["2"], "include-others": true });
+  expect(answer).toMatch(/^2 tracked changes rejected, as moved text /);
+  expect((await use("read")).match(/Pets/g)).toHaveLength(1);
+});
+
 test("rows are removed by their cells, once each and as tracked changes", async () => {
   const rows = [
     ["Ann", "€40"],

@@ -198,7 +198,9 @@ export const WORD_WORK = {
   ) {
     const { decision, ids, author, "include-others": includeOthers } = args;
     const count = await document[`${decision}Revisions`]({ ids, author }, { includeOthers });
-    return `${counted(count, "tracked change")} ${decision}ed.`;
+    const outcome = `${counted(count, "tracked change")} ${decision}ed`;
+    const hasMoves = ids !== undefined && count > new Set(ids).size;
+    return `${outcome}${hasMoves ? ", as moved text is decided at its old and new place together" : ""}.`;
   },
 };
 

@@ -7,8 +7,17 @@ import {
   openFixture,
   read,
   reopened,
+  textsOf,
 } from "../testing/documents.ts";
-import { ann, attributed, deleted, inserted, paragraph, run } from "../testing/docx-fixture.ts";
+import {
+  ann,
+  attributed,
+  deleted,
+  inserted,
+  paragraph,
+  run,
+  table,
+} from "../testing/docx-fixture.ts";
 
 const mark = (name: string, id: number) => `<w:${name} ${attributed(ann(id))}/>`;
 const change = (name: string, old: string) =>
@@ -207,4 +216,88 @@ test("a rejected paragraph leaves a bookmark between two others where it was", a
   );
   await decideAll(document, "reject");
   expect(await markupOf(document)).toBe(before);
+});
+
+const moved = (
+  side: "From" | "To",
+  text: string,
+  by: ReturnType<typeof ann> & { name?: string },
+) => {
+  const marked = paragraph(
+    [`<w:move${side} ${attributed(by)}>${run(text)}</w:move${side}>`],
+    `<w:rPr><w:move${side} ${attributed({ ...by, id: by.id + 1 })}/></w:rPr>`,
+  );
+  if (!by.name) return marked;
+  const range = `w:id="${by.id + 1000}"`;
+  return `<w:move${side}RangeStart ${range} w:name="${by.name}"/>${marked}<w:move${side}RangeEnd ${range}/>`;
+};
+const later = "2024-05-02T10:00:00Z";
+
+test.each([
+  [
+    "named by its ranges",
+    [
+      moved("From", "a", { ...ann(1), name: "m1" }),
+      paragraph("-"),
+      moved("To", "a", { ...ann(3), name: "m1", date: later }),
+      moved("From", "b", { ...ann(5), name: "m2" }),
+    ],
+    ["1", "3"],
+  ],
+  [
+    "of several paragraphs, without names",
+    [
+      moved("From", "a", ann(1)),
+      moved("From", "b", ann(3)),
+      paragraph("-"),
+      moved("To", "a", ann(5)),
+      moved("To", "b", ann(7)),
+      moved("To", "c", { ...ann(9), date: later }),
+    ],
+    ["1", "3", "5", "7"],
+  ],
+  [
+    "whose other half is by someone else",
+    [
+      moved("From", "a", { ...ann(1), name: "m1" }),
+      moved("To", "a", { ...ann(3), author: "Bob", name: "m1" }),
+    ],
+    ["1"],
+  ],
+  [
+    "into the cells of a new row",
+    [
+      moved("From", "a", { ...ann(1), name: "m1" }),
+      moved("From", "b", { ...ann(3), name: "m2" }),
+      table(
+        [
+          [
+            moved("To", "a", { ...ann(6), name: "m1" }),
+            moved("To", "b", { ...ann(8), name: "m2" }),
+          ],
+        ],
+        { 0: `<w:ins ${attributed(ann(5))}/>` },
+      ),
+    ],
+    ["1", "3", "5"],
+  ],
+])("a move %s is decided as one, whichever part is named", async (_, body, parts) => {
+  for (const decision of ["accept", "reject"] as const) {
+    for (const id of parts) {
+      const document = await openFixture([...body, paragraph("end")]);
+      const { decided } = await edit(document, (draft) =>
+        draft.revisions()[decision]({ ids: [id] }),
+      );
+      expect(decided.toSorted()).toEqual(parts);
+    }
+  }
+});
+
+test("a move out of the body into a note is decided in both", async () => {
+  const document = await openFixture([moved("From", "a", ann(1)), paragraph("end")], {
+    footnotes: `<w:footnote w:id="5">${moved("To", "a", ann(3))}<w:p/></w:footnote>`,
+  });
+  await edit(document, (draft) => draft.revisions().reject({ ids: ["3"] }));
+  expect(await textsOf(document)).toEqual(["a", "end"]);
+  expect(await markupOf(document, "footnotes")).toBe('<footnote id="5"><p/></footnote>');
 });

@@ -57,7 +57,10 @@ const DROPPED_WHEN_EMPTIED = new Set(
   ),
 );
 
-/** Accepts or rejects the revisions with these ids. Those that can't be decided are left, with a reason. */
+/**
+ * Accepts or rejects the revisions with these ids, and those that move text together with them. Those that can't be
+ * decided are left, with a reason.
+ */
 export function decideRevisions(
   state: PackageState,
   decision: Decision,
@@ -65,7 +68,9 @@ export function decideRevisions(
 ): DecisionResult & { state: PackageState } {
   const byId = new Map(revisionsOf(state).map((revision) => [revision.id, revision]));
   const result: DecisionResult = { decided: [], refused: [] };
-  for (const id of new Set(ids)) {
+  const moves = new Set(ids.flatMap((id) => byId.get(id)?.move ?? []));
+  const moving = [...byId.values()].filter(({ move }) => move !== undefined && moves.has(move));
+  for (const id of new Set([...ids, ...moving.map((each) => each.id)])) {
     const reason = whyRefused(byId.get(id), decision);
     if (reason) result.refused.push({ id, reason });
     else result.decided.push(id);

@@ -3,6 +3,7 @@ import { cached, child, descendants, elementsOf, type XmlElement } from "../xml/
 import type { Anchor } from "./anchors.ts";
 import { blocksOf, cellsOf, continuesMerge, paragraphsOf, sectionOf } from "./blocks.ts";
 import { textBoxesOf } from "./drawings.ts";
+import { withMoves } from "./moves.ts";
 import {
   bodyOf,
   relatedPart,
@@ -66,6 +67,8 @@ export interface Revision {
   readonly control?: XmlElement;
   /** Set when it inserts or deletes a paragraph mark, a row or a cell. */
   readonly holder?: Holder;
+  /** The same for all revisions that move text together. They are decided as one. */
+  readonly move?: string;
 }
 
 /** A paragraph, or a row or cell identified by a paragraph directly in the (first) cell. */
@@ -124,7 +127,10 @@ export const revisionsOf = cached((state: PackageState): readonly Revision[] => 
   const sectionChange = child(child(body, "w:sectPr"), "w:sectPrChange");
   if (sectionChange) all.push(propertyRevision(sectionChange, paragraphsOf(body).at(-1)));
   for (const { element } of styleSheetOf(state).all) all.push(...styleRevisions(element));
-  return withDistinctIds(all);
+  return withMoves(
+    withDistinctIds(all),
+    storyPartsOf(state).map(({ root }) => root),
+  );
 });
 
 /**

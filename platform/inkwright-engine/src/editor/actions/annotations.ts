@@ -7,14 +7,14 @@ import { locate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { cached } from "../../xml/tree.ts";
 import { type Snapshot, selectedStretches } from "../commands/selection.ts";
-import { type Change, changesOf } from "./changes.ts";
+import { type Change, changesOf, newPlaceOf } from "./changes.ts";
 
 /** Something that gets a card in the margin: a comment thread, or a tracked change. */
 export type Annotation = {
   /** Stays the same across edits. */
   readonly id: string;
   readonly anchors: readonly Anchor[];
-  /** Where its card points. */
+  /** Where its card points, unless the caret is at the other place of moved text; see `pointNow`. */
   readonly point: Point;
 } & (
   | { readonly thread: Thread; changes?: undefined }
@@ -29,8 +29,8 @@ export const annotationsOf = cached((state: PackageState): readonly Annotation[]
     return { id: `comment ${thread.comment.id}`, thread, anchors, point: startOf(anchors) };
   });
   const changes = changesOf(state).map((changes) => {
-    const first = changes[0]!.revisions[0]!;
-    const anchors = changes.flatMap(({ revisions }) => revisions).flatMap(anchorsOf);
+    const main = newPlaceOf(changes) ?? changes[0]!;
+    const first = main.revisions[0]!;
     const host =
       first.story === "textbox" &&
       first.paragraph &&
@@ -38,12 +38,21 @@ export const annotationsOf = cached((state: PackageState): readonly Annotation[]
     return {
       id: `${first.type} ${first.id}`,
       changes,
-      anchors,
-      point: host ? { key: host.key, offset: 0 } : startOf(anchors),
+      anchors: changes.flatMap(({ revisions }) => revisions.flatMap(anchorsOf)),
+      point: host ? { key: host.key, offset: 0 } : startOf(main.revisions.flatMap(anchorsOf)),
     };
   });
   return [...threads, ...changes];
 });
+
+/** Where the card of an annotation points. Moved text has one card, which goes to the place where the caret is. */
+export function pointNow({ point, anchors, changes }: Annotation, { selection }: Snapshot): Point {
+  const here =
+    changes &&
+    newPlaceOf(changes) &&
+    anchors.find(({ paragraph }) => paragraph.key === selection.head.key);
+  return here ? startOf([here]) : point;
+}
 
 /** The annotations that the selection touches, the narrowest first. */
 export const annotationsAt = cached((snapshot: Snapshot): readonly Annotation[] => {

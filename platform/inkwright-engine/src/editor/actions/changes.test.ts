@@ -20,6 +20,8 @@ const by = (author: string) => ({
   date: `2024-05-01T10:${String(id % 60).padStart(2, "0")}:00Z`,
 });
 const mark = (name: "ins" | "del", author = "Ann") => `<w:${name} ${attributed(by(author))}/>`;
+const movedBy = (side: "From" | "To", text = "") =>
+  `<w:move${side} ${attributed({ ...by("Ann"), date: "2024-05-01T09:00:00Z" })}>${text}</w:move${side}>`;
 const typed = (text: string, author = "Ann") =>
   paragraph([inserted(text, by(author))], `<w:rPr>${mark("ins", author)}</w:rPr>`);
 
@@ -100,6 +102,21 @@ test.each([
       paragraph([inserted("b", by("Ann")), "total"]),
     ],
     ["deletion Hugoa", "insertion a", "insertion b"],
+  ],
+  [
+    "a moved paragraph with a word that was typed in it, between an own paragraph and a word in its old place",
+    [
+      paragraph(
+        [inserted("x", by("Ann")), movedBy("From", run("old"))],
+        `<w:rPr>${movedBy("From")}</w:rPr>`,
+      ),
+      typed("own"),
+      paragraph(
+        [movedBy("To", run("o")), inserted("new", by("Ann")), movedBy("To", run("ld"))],
+        `<w:rPr>${movedBy("To")}</w:rPr>`,
+      ),
+    ],
+    ["insertion x", "deletion old, insertion onewld", "insertion own"],
   ],
   [
     "changes of formatting",

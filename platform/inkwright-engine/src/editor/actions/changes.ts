@@ -6,7 +6,7 @@ import type { PackageState } from "../../package/package.ts";
 import type { XmlElement } from "../../xml/tree.ts";
 
 /** What one author inserted or deleted in one place, however often they stopped; or one other change. */
-export interface Change extends Pick<Revision, "type" | "scope" | "author" | "preview"> {
+export interface Change extends Pick<Revision, "type" | "scope" | "author" | "preview" | "move"> {
   readonly revisions: readonly Revision[];
 }
 
@@ -26,12 +26,14 @@ interface OpenChange extends Change {
   end: number;
   preview: string;
   scope: Revision["scope"];
+  move?: string;
 }
 
 /**
  * The tracked changes as a person sees them. Touching insertions of one author are one change, and so
  * are touching deletions. A deletion stands together with the insertion that replaces it. A row replaces
- * nothing and is replaced by nothing: each has its own subject, such as a person in a list.
+ * nothing and is replaced by nothing: each has its own subject, such as a person in a list. Nor does moved text, whose
+ * old and new place stand together.
  */
 export function changesOf(state: PackageState): Change[][] {
   const revisions = revisionsOf(state);
@@ -41,7 +43,7 @@ export function changesOf(state: PackageState): Change[][] {
   /** The group that holds the latest insertion or deletion of each author. */
   const latest = new Map<string, OpenChange[]>();
   for (const revision of revisions) {
-    const { type, author, scope } = revision;
+    const { type, author } = revision;
     const extent = extentOf(revision, starts);
     const touched = (kind: string) => {
       const group = latest.get(`${kind} ${author}`);
@@ -49,16 +51,34 @@ export function changesOf(state: PackageState): Change[][] {
       const touches = extent && last?.type === kind && isTouching(last, extent);
       return touches ? group : undefined;
     };
-    const own = touched(type);
+    const touching = touched(type);
+    const own = touching && belongsTo(touching.at(-1)!, revision) ? touching : undefined;
     const deletion = type === "insertion" ? touched("deletion") : undefined;
-    const isOfRow = scope === "row" || deletion?.at(-1)?.scope === "row";
-    const group = own ?? (isOfRow ? undefined : deletion) ?? [];
+    const replaces = !standsAlone(revision) && !standsAlone(deletion?.at(-1));
+    const group = own ?? (replaces ? deletion : undefined) ?? [];
     if (own) extend(own.at(-1)!, revision, extent!);
     else group.push({ ...revision, ...(extent ?? NOWHERE), revisions: [revision] });
     if (group.length === 1 && !own) groups.push(group);
     latest.set(`${type} ${author}`, group);
   }
-  return groups;
+  return [...Map.groupBy(groups, ([first], index) => first!.move ?? index).values()].map((parts) =>
+    parts.flat(),
+  );
+}
+
+/** Of the changes that are one because they move text, the one at the new place. */
+export function newPlaceOf(changes: readonly Change[]): Change | undefined {
+  return changes.find(({ type, move }) => type === "insertion" && move !== undefined);
+}
+
+/** Whether a change is no part of a replacement. */
+function standsAlone(change: Pick<Change, "scope" | "move"> | undefined): boolean {
+  return change?.scope === "row" || change?.move !== undefined;
+}
+
+/** Whether a touching revision continues a change. What is written in a moved paragraph goes with it. */
+function belongsTo({ move, revisions }: Change, revision: Revision): boolean {
+  return move === revision.move || revisions.at(-1)!.paragraph === revision.paragraph;
 }
 
 const NOWHERE: Extent = { begin: -1, end: -1 };
@@ -70,6 +90,7 @@ function isTouching(change: Extent, { begin }: Extent): boolean {
 function extend(change: OpenChange, revision: Revision, { begin, end }: Extent): void {
   const gap = begin % PARAGRAPH_ROOM === 0 ? "\n" : "";
   change.revisions.push(revision);
+  if (revision.move !== undefined) change.move = revision.move;
   // The text of a row holds that of the revisions inside it.
   if (end <= change.end) return;
   change.end = end;

@@ -3,7 +3,7 @@ import { OBJECT_CHARACTER } from "../../model/pieces.ts";
 import type { RevisionType } from "../../model/revisions.ts";
 import type { ActionContext } from "../actions/action.ts";
 import type { Annotation } from "../actions/annotations.ts";
-import type { Change } from "../actions/changes.ts";
+import { type Change, newPlaceOf } from "../actions/changes.ts";
 import {
   askForEdit,
   decide,
@@ -140,7 +140,8 @@ function heading(
 function changeContent(changes: readonly Change[], context: CardContext): HTMLElement[] {
   // Another author may have deleted all that was inserted.
   const isLeft = ({ preview, scope }: Change) => preview !== "" || scope !== "text";
-  const [first = changes[0]!, second] = changes.filter(isLeft);
+  const moved = newPlaceOf(changes);
+  const [first = changes[0]!, second] = moved ? [moved] : changes.filter(isLeft);
   const revisions = changes.flatMap((change) => change.revisions);
   const buttons = [
     button("accept", "Accept", context, () => decide(context.session, "accept", revisions)),
@@ -155,8 +156,8 @@ function changeContent(changes: readonly Change[], context: CardContext): HTMLEl
   ];
 }
 
-function verbOf({ type, scope, preview }: Change): string {
-  const verb = VERBS[type];
+function verbOf({ type, scope, preview, move }: Change): string {
+  const verb = move === undefined ? VERBS[type] : "Moved";
   if (scope === "style") return "Changed style ";
   if (scope === "row") return `${verb} row `;
   if (scope === "control") return `${verb} content control`;

@@ -1,3 +1,4 @@
+import type { Point } from "../../edits/comments.ts";
 import type { PackageState } from "../../package/package.ts";
 import type { CommentChange } from "../actions/action.ts";
 import {
@@ -5,6 +6,7 @@ import {
   annotationNow,
   annotationsAt,
   annotationsOf,
+  pointNow,
 } from "../actions/annotations.ts";
 import { replyTo } from "../actions/review-actions.ts";
 import { caretAt, type Snapshot } from "../commands/selection.ts";
@@ -102,7 +104,7 @@ export class Margin {
     );
     for (const [index, dom] of cards.entries()) {
       dom.style.top = `${Math.round(tops[index]!)}px`;
-      describe(dom, this.#surface.paragraphElement(near[index]!.annotation.point.key));
+      describe(dom, this.#surface.paragraphElement(near[index]!.point.key));
     }
   }
 
@@ -116,7 +118,7 @@ export class Margin {
 
   #choose(annotation: Annotation): void {
     const { session } = this.#context;
-    const { key, offset } = annotation.point;
+    const { key, offset } = pointNow(annotation, session.snapshot);
     const isLeft = annotationsOf(session.snapshot.state).some(({ id }) => id === annotation.id);
     if (isLeft && this.#surface.shows(key)) session.select(caretAt(key, offset));
     this.#chosen = { id: annotation.id, selection: selectionKey(session.snapshot) };
@@ -142,14 +144,16 @@ export class Margin {
     );
   }
 
-  #annotationsNear(screen: DOMRect): { annotation: Annotation; top: number }[] {
+  #annotationsNear(screen: DOMRect): { annotation: Annotation; point: Point; top: number }[] {
     const { doc } = this.#surface.view.state;
-    const all = annotationsOf(this.#context.session.snapshot.state)
+    const { snapshot } = this.#context.session;
+    const all = annotationsOf(snapshot.state)
+      .map((annotation) => ({ annotation, point: pointNow(annotation, snapshot) }))
       // What concerns later blocks has no place until they are drawn.
       .filter(({ point }) => this.#surface.isComplete || this.#surface.shows(point.key))
-      .map((annotation) => ({ annotation, position: positionOf(doc, annotation.point) ?? 0 }))
+      .map((each) => ({ ...each, position: positionOf(doc, each.point) ?? 0 }))
       .sort((a, b) => a.position - b.position);
-    const topOf = (index: number) => this.#surface.rectAt(all[index]!.annotation.point).top;
+    const topOf = (index: number) => this.#surface.rectAt(all[index]!.point).top;
     let [first, end] = [0, all.length];
     while (first < end) {
       const middle = (first + end) >> 1;
@@ -166,7 +170,7 @@ export class Margin {
       index++
     ) {
       top = topOf(index);
-      near.push({ annotation: all[index]!.annotation, top });
+      near.push({ ...all[index]!, top });
     }
     return near;
   }
