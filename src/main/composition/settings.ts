@@ -1,10 +1,6 @@
-import { existsSync } from "node:fs";
-import { resolveHarnessBin } from "@kyr/agent-runtime/worker/harness-bin.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { assertDocumentRuntimeCapable } from "@kyr/runtime-contract/package-selection.ts";
 import { defaultTavriCredentialsPath } from "@kyr/tavri-auth/credentials.ts";
-import { resolveAppBundleContentsDir, resolveBundledToolsDir } from "../app/app-bundle.ts";
-import { resolveDocumentRuntimeDir } from "../app/document-runtime-dir.ts";
 import { createFactoryResetService } from "../app/factory-reset.ts";
 import { FatalStageError } from "../app/fatal.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
@@ -12,6 +8,7 @@ import { createMcpServersService, reportSkippedMcpServers } from "../settings/mc
 import { createPackageSelectionService } from "../settings/package-selection-service.ts";
 import { createSkillsService } from "../settings/skills.ts";
 import type { Base } from "./base.ts";
+import { findShippedFiles } from "./shipped-files.ts";
 
 export type Settings = ReturnType<typeof composeSettings>;
 
@@ -57,27 +54,5 @@ export function composeSettings(base: Base, listAgents: () => Promise<AgentDescr
         throw new FatalStageError("document runtime capability", error);
       }
     },
-  };
-}
-
-function findShippedFiles({ shell: { app }, env }: Base) {
-  const { isPackaged, executablePath: execPath, resourcesFolder: resourcesPath } = app;
-  const harnessBin = () => resolveHarnessBin({ resourcesFolder: resourcesPath });
-  return {
-    harnessBin,
-    runtimeDir: resolveDocumentRuntimeDir({
-      env,
-      isPackaged,
-      resourcesPath,
-      execPath,
-      harnessBinPath: harnessBin(),
-    }),
-    toolsDir: resolveBundledToolsDir({ isPackaged, resourcesPath, appPath: app.appFolder }),
-    appBundleDir: resolveAppBundleContentsDir({
-      isPackaged,
-      platform: process.platform,
-      execPath,
-      exists: existsSync,
-    }),
   };
 }
