@@ -172,32 +172,18 @@ export function blockCallback(draft: Draft, op: BlockOp): string | number | Bloc
   }
 
   function applyHunk(view: TextView, { prefix, old, segments, anchor }: WordHunk, place: string) {
-    const offset = prefix.length - (anchor?.placement === "after" ? 1 : 0);
-    const inlines = view.inlines();
-    const source = inlines.findIndex(({ range }) => range.end > offset);
-    const looks = inlines
-      .slice(0, source + 1)
-      .map(({ inline }) => (inline.type === "text" ? inline.formatting() : {}));
-    let inherited = looks.at(-1) ?? {};
-    // A word that is put beside the number of a note looks like those before it.
-    if (anchor && inherited.verticalAlign) {
-      inherited = { ...looks.findLast((look) => !look.verticalAlign), verticalAlign: null };
-    }
     const { head, word } = anchor ?? { head: prefix, word: old };
     if (!view.getPlainText().startsWith(head + word)) {
       throw new Error(`${place}: "${word}" is not where it was read`);
     }
     const located = { begin: head.length, end: head.length + word.length };
-    let at = { placement: anchor?.placement ?? "after", range: located };
-    // The first words take the place of the old ones, also in the field of a form.
-    const [first = { text: "" }] = segments;
-    const replaced = anchor ? null : view.setText(first.text, located);
-    for (const segment of segments) {
-      const isSet = replaced && segment === first;
-      const range = isSet ? replaced : view.addInlineText(segment.text, at);
-      view.setFormatting({ ...inherited, ...emphasisOf(segment) }, range);
-      at = { placement: "after", range };
-    }
+    const beside = anchor?.placement === "before" ? located.begin : located.end;
+    const range = anchor ? { begin: beside, end: beside } : located;
+    const written = segments.map((segment) => ({
+      text: segment.text,
+      formatting: emphasisOf(segment),
+    }));
+    view.setText(written, range);
   }
 
   function edit({ target, hunks, fill, style }: EditOp): number {

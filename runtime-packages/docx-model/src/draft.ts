@@ -110,7 +110,10 @@ export interface TextRange {
 export interface TextView {
   inlines(): { range: TextRange; inline: DraftInline }[];
   getPlainText(range?: TextRange): string;
-  setText(text: string, range?: TextRange): TextRange;
+  setText(
+    text: string | readonly { text: string; formatting?: RunFormatting }[],
+    range?: TextRange,
+  ): TextRange;
   /** Replaces all text. What isn't emphasised looks like its place. */
   setRuns(runs: readonly WrittenRun[]): void;
   addInlineText(text: string, at: { placement: "before" | "after"; range: TextRange }): TextRange;

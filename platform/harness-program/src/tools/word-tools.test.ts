@@ -660,7 +660,7 @@ test("words are emphasised by writing them so, also in a block with tracked chan
   expect(await edit('Pay "**30 days**" after it.')).toContain("\tPay “**30 days**” after it.");
   expect(await edit("**Pay** “60 days” after it.")).toContain("now reads");
   expect(await edit("Pay “60 days” after <u>it</u>.")).toContain("after <u>it</u>.");
-  expect(await use("read")).toContain("\tPay {--“**30**--}{++“60++} days” after <u>it</u>.");
+  expect(await use("read")).toContain("\tPay “{--**30**--}{++60++} days” after <u>it</u>.");
 });
 
 test("a block keeps its emphasis when its text is copied from the result of an edit", async () => {

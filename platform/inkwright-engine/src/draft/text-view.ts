@@ -2,6 +2,7 @@ import type { Edited } from "../edits/deletions.ts";
 import type { Editing } from "../edits/editing.ts";
 import { formatRange, formattingChange } from "../edits/formatting.ts";
 import { globalPattern } from "../edits/replace.ts";
+import { rewordRange } from "../edits/reword.ts";
 import { insertText, replaceRange } from "../edits/text.ts";
 import { extentOf, textBoxesOf } from "../model/drawings.ts";
 import { formattingOf, marksOf } from "../model/formatting.ts";
@@ -49,7 +50,16 @@ export function textViewOf(
       const { begin, end } = checked(current(), range);
       return plainTextOf(current()).slice(begin, end);
     },
-    setText: (text, range) => edit((old) => replaceRange(old, checked(old, range), text, editing)),
+    setText(written, range) {
+      const pieces = typeof written === "string" ? [{ text: written }] : written;
+      const changes = pieces.map(({ text, formatting = {} }) => ({
+        text,
+        change: formattingChange(formatting),
+        // A raised figure reads like one on the line, and is another one.
+        isNew: formatting.verticalAlign !== undefined,
+      }));
+      return edit((old) => rewordRange(old, checked(old, range), changes, editing));
+    },
     setRuns: (runs) => workspace.updateParagraph(reference, (old) => withRuns(old, runs, editing)),
     addInlineText: (text, at) =>
       edit((old) => {

@@ -83,6 +83,12 @@ export interface WrittenRun {
   underline?: boolean;
 }
 
+/** A piece of new text, and what makes it look unlike its place. */
+export interface FormattedText {
+  text: string;
+  formatting?: Partial<Formatting>;
+}
+
 /** `count` neighbouring blocks of a container. */
 export interface BlockRange {
   index: number;
@@ -127,8 +133,11 @@ export interface Table {
 export interface TextView {
   inlines(): { range: TextRange; inline: Inline }[];
   getPlainText(range?: TextRange): string;
-  /** Replaces a range, or all text, and returns the range of the new text. */
-  setText(text: string, range?: TextRange): TextRange;
+  /**
+   * Replaces a range, or all text, and returns the range of the new text. Words that are in both texts stay, with
+   * their links, fields and formatting; the new ones look like their place, but for the formatting that is given.
+   */
+  setText(text: string | readonly FormattedText[], range?: TextRange): TextRange;
   /** Replaces all text. What isn't emphasised looks like its place. */
   setRuns(runs: readonly WrittenRun[]): void;
   /** Inserts text beside a range, by default at the end, and returns the range of the new text. */

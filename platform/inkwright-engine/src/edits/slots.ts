@@ -40,10 +40,7 @@ export function slotAt(
   wanted: Side,
   staysInField = false,
 ): Slot {
-  let first = 0;
-  for (let at = 0; at < offset; first++) at += leaves[first]!.text.length;
-  let last = first;
-  while (last < leaves.length && leaves[last]!.text === "") last++;
+  const { begin: first, end: last } = gapAt(leaves, offset);
   const side = offset === 0 ? "before" : last === leaves.length ? "after" : wanted;
   const [near, neighbour] = side === "after" ? [first, leaves[first - 1]] : [last, leaves[last]];
   const markers = leaves.slice(first, last).map(({ element }) => fieldPartOf(element));
@@ -59,6 +56,50 @@ export function slotAt(
     side,
     leftField: steps > 0,
   };
+}
+
+/** From where to where the leaves without width stand at an offset that lies between two of the leaves. */
+export function gapAt(leaves: readonly Leaf[], offset: number): { begin: number; end: number } {
+  let begin = 0;
+  for (let at = 0; at < offset; begin++) at += leaves[begin]!.text.length;
+  let end = begin;
+  while (end < leaves.length && leaves[end]!.text === "") end++;
+  return { begin, end };
+}
+
+/**
+ * The index at an offset behind the bookmarks, comments and fields that end there, and before those that begin there.
+ * What holds all text doesn't count.
+ */
+export function indexBetweenRanges(leaves: readonly Leaf[], offset: number): number | undefined {
+  const gap = gapAt(leaves, offset);
+  const isInGap = (index: number) => index >= gap.begin && index < gap.end;
+  const first = leaves.findIndex(({ text }) => text !== "");
+  const last = leaves.findLastIndex(({ text }) => text !== "");
+  const partial = markedRangesIn(leaves).filter(({ begin, end }) => begin > first || end < last);
+  const ended = partial.filter(({ begin, end }) => isInGap(end) && begin < gap.begin);
+  const begun = partial.filter(({ begin, end }) => isInGap(begin) && end >= gap.end);
+  if (ended.length === 0)
+    return begun.length > 0 ? Math.min(...begun.map(({ begin }) => begin)) : undefined;
+  let index = Math.max(...ended.map(({ end }) => end)) + 1;
+  while (leaves[index]?.element.name === "w:commentReference") index++;
+  return index;
+}
+
+/** Where bookmarks, comments, fields and the like begin and end. Some do so in other paragraphs. */
+function markedRangesIn(leaves: readonly Leaf[]): { begin: number; end: number }[] {
+  const ranges: { begin: number; end: number }[] = [];
+  const open = new Map<string, number[]>();
+  for (const [index, { element }] of leaves.entries()) {
+    const part = fieldPartOf(element);
+    const [, kind = "field", edge = part] = /^(.*)(Start|End)$/.exec(element.name) ?? [];
+    const key = `${kind} ${element.attributes["w:id"]}`;
+    if (edge === "Start" || edge === "begin") open.set(key, [...(open.get(key) ?? []), index]);
+    if (edge === "End" || edge === "end")
+      ranges.push({ begin: open.get(key)?.pop() ?? -1, end: index });
+  }
+  for (const begin of [...open.values()].flat()) ranges.push({ begin, end: leaves.length });
+  return ranges;
 }
 
 /** The wrappers that hold the leaves on both sides of an index. */

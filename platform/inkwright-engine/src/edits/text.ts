@@ -18,6 +18,7 @@ import {
   child,
   element,
   elementsOf,
+  isSameXml,
   without,
   type XmlElement,
 } from "../xml/tree.ts";
@@ -36,6 +37,8 @@ import {
 } from "./leaves.ts";
 import {
   commonWrappers,
+  gapAt,
+  indexBetweenRanges,
   indexOutsideControls,
   indexOutsideDeletedFields,
   type Side,
@@ -92,6 +95,65 @@ export function insertContent(
   ];
   const place = { slot, joined, source: slot.neighbour, staysHidden: sides.every(isHidden) };
   return insertAt(paragraph, leaves, place, content, editing);
+}
+
+/**
+ * Inserts new words between others: outside the links, fields, bookmarks and comments that end or begin there, unless
+ * these hold all text, or the new text goes on with one of their words. It looks like the less special text beside it.
+ */
+export function insertBetween(
+  paragraph: XmlElement,
+  offset: number,
+  content: readonly FormattedContent[],
+  editing: Editing,
+): Edited {
+  const leaves = leavesCutAt(paragraph, offset);
+  const text = content.map((each) => each.text).join("");
+  if (emptiedControlAt(leaves, offset))
+    return insertContent(paragraph, { offset, side: "after" }, content, editing);
+  const { begin, end } = gapAt(leaves, offset);
+  const [left, right] = [leaves.slice(0, begin).findLast(isShown), leaves.slice(end).find(isShown)];
+  if (/^[\p{L}\p{N}]/u.test(text) && /[\p{L}\p{N}]$/u.test(left?.text ?? ""))
+    return insertContent(paragraph, { offset, side: "after" }, content, editing);
+  if (/[\p{L}\p{N}]$/u.test(text) && /^[\p{L}\p{N}]/u.test(right?.text ?? ""))
+    return insertContent(paragraph, { offset, side: "before" }, content, editing);
+  const side = offset === 0 ? "before" : "after";
+  const index = indexBetweenRanges(leaves, offset) ?? (offset === 0 ? end : begin);
+  const neighbour = side === "after" ? leaves[begin - 1] : leaves[end];
+  const place = {
+    slot: { index, neighbour, side, leftField: false } as const,
+    joined: wrappersWhile(
+      neighbour?.wrappers ?? [],
+      (wrapper) =>
+        !isLink(wrapper) &&
+        wrapper.name !== "w:fldSimple" &&
+        leaves.every((leaf) => !hasWidth(leaf) || leaf.wrappers.includes(wrapper)),
+    ),
+    source: lessSpecial(leaves, left, right) ?? neighbour,
+    staysHidden: [leaves[begin - 1], leaves[end]].every(isHidden),
+  };
+  return insertAt(paragraph, leaves, place, content, editing);
+}
+
+/** The text beside a place that new words there look like. */
+function lessSpecial(
+  leaves: readonly Leaf[],
+  left: Leaf | undefined,
+  right: Leaf | undefined,
+): Leaf | undefined {
+  if (!left) return right;
+  const shown = leaves.filter(isShown);
+  const isLike = (one: Leaf, other: Leaf) =>
+    one.run === other.run || isSameXml(lookOf(one), lookOf(other));
+  const other = right ?? shown.findLast((each) => !isLike(each, left));
+  if (!other || isLike(left, other)) return left;
+  const lengthLike = (wanted: Leaf) =>
+    shown.reduce((sum, each) => sum + (isLike(each, wanted) ? each.text.length : 0), 0);
+  return lengthLike(left) > lengthLike(other) ? left : other;
+}
+
+function lookOf({ run }: Leaf): XmlElement {
+  return untrackedProperties(child(run, "w:rPr"));
 }
 
 /** The place in a content control without text, if one stands at an offset. */
@@ -249,6 +311,10 @@ function insertAt(
   const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
   const edited = withLeaves(paragraph, all, editing);
   return { paragraph: edited, range: { begin, end: begin + length } };
+}
+
+function isShown(leaf: Leaf): boolean {
+  return hasWidth(leaf) && isTextual(leaf) && !deletionOf(leaf);
 }
 
 function isTextual(leaf: Leaf): boolean {

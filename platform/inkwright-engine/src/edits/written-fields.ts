@@ -19,16 +19,13 @@ import { paragraphBuilder, withLeaves } from "./leaves.ts";
 import { withoutLostTargets } from "./lost-references.ts";
 import { replaceElements } from "./rewrite.ts";
 import { insertText, replaceContent } from "./text.ts";
+import { CONTINUES, PRECEDES } from "./text-differences.ts";
 
 /** A field as it was before an edit. */
 interface Earlier {
   readonly field: ComputedField;
   readonly paragraph: XmlElement;
 }
-
-/** Match what makes another number or date of the one that it is written to, such as the ".2" in "4.1.2". */
-const CONTINUES = /^[.,:/–-]?\p{N}|^\p{L}/u;
-const PRECEDES = /\p{N}[.,:/–-]?$|\p{L}$/u;
 
 /** The document after an edit, with what its fields read now, except for those in which the edit wrote. */
 export function withFieldsSettled(

@@ -1,0 +1,92 @@
+import { expect, test } from "vitest";
+import type { InkwrightDocument } from "../document/document.ts";
+import type { Draft } from "../draft/types.ts";
+import {
+  decideAll,
+  edit,
+  markupOf,
+  openFixture,
+  paragraphAt,
+  textsOf,
+} from "../testing/documents.ts";
+import {
+  ann,
+  comment,
+  commented,
+  field,
+  noteReference,
+  paragraph,
+  run,
+} from "../testing/docx-fixture.ts";
+
+const SENTENCE = [
+  "See ",
+  field("REF a \\r", "2.1"),
+  ", or (",
+  `<w:hyperlink w:anchor="a">${run("www.a.example")}</w:hyperlink>`,
+  "), ask ",
+  `<w:bookmarkStart w:id="1" w:name="b"/>${run("us")}<w:bookmarkEnd w:id="1"/>`,
+  " or ",
+  commented("Ann", 1),
+  "; pay ",
+  run("45", '<w:b/><w:color w:val="FF0000"/>'),
+  noteReference(2),
+  ".",
+];
+const SHOWN = "See ⟨2.1⟩, or ([www.a.example]), ask {us} or «Ann»; pay *45*¹.";
+
+function openSentence(): Promise<InkwrightDocument> {
+  return openFixture(paragraph(SENTENCE), { comments: comment("Who?", ann(1)) });
+}
+
+/** The text with signs for what stands in it: ⟨field⟩, [link], {bookmark}, «comment», *look* and a note's ¹. */
+async function shown(document: InkwrightDocument): Promise<string> {
+  return (await markupOf(document))
+    .replace(/<r><rPr><b\/>.*?<t>(.*?)<\/t><\/r>/g, "*$1*")
+    .replace(/<instrText>.*?<\/instrText>/g, "")
+    .replace(/<fldChar fldCharType="(begin|end)"\/>/g, (_, edge) => (edge === "end" ? "⟩" : "⟨"))
+    .replace(/<(\/?)hyperlink[^>]*>/g, (_, end) => (end ? "]" : "["))
+    .replace(/<bookmark(Start|End)[^>]*>/g, (_, edge) => (edge === "End" ? "}" : "{"))
+    .replace(/<commentRange(Start|End)[^>]*>/g, (_, edge) => (edge === "End" ? "»" : "«"))
+    .replace(/<footnoteReference[^>]*>/g, "¹")
+    .replace(/<[^>]*>/g, "");
+}
+
+test.each([
+  ["See 2.1, or", "See 2.1 above or", "See ⟨2.1⟩ above or ("],
+  ["See 2.1, or", "see (2.1) or", "see (⟨2.1⟩) or ("],
+  ["2.1, or (www.a.example)", "2.1; “www.a.example”", "⟨2.1⟩; “[www.a.example]”"],
+  ["(www.a.example), ask us", "www.a.example or ask us all", "[www.a.example] or ask {us} all or"],
+  ["ask us or Ann;", "then ask us, Bob or Ann (here);", "then ask {us}, Bob or «Ann» (here);"],
+  ["pay 45", "pay some 45 net", "pay some *45* net¹."],
+  ["See 2.1", "See 12.1", "See 12.1, or"],
+  ["See 2.1, or", "See 2.1.3, or", "See 2.1.3, or"],
+])("from %j to %j", async (find, replacement, expected) => {
+  const replace = (draft: Draft) => draft.replaceText(find, replacement);
+  const untracked = await openSentence();
+  await edit(untracked, replace);
+  expect(await shown(untracked)).toContain(expected);
+  for (const decision of ["accept", "reject"] as const) {
+    const document = await openSentence();
+    await edit(document, replace, "Ada");
+    await decideAll(document, decision);
+    expect(await shown(document)).toContain(decision === "accept" ? expected : SHOWN);
+  }
+});
+
+test("a whole text that is set anew keeps its notes, and all that stands in it", async () => {
+  const document = await openSentence();
+  await edit(document, (draft) => {
+    const view = paragraphAt(draft, 0).asTextView();
+    view.setText(view.getPlainText().replace("See", "Read").replace("pay", "owe"));
+  });
+  expect(await shown(document)).toBe(SHOWN.replace("See", "Read").replace("pay", "owe"));
+});
+
+test("what holds a whole text takes in what is written at its ends", async () => {
+  const heading = `<w:bookmarkStart w:id="1" w:name="b"/>${run("Rent")}<w:bookmarkEnd w:id="1"/>`;
+  const document = await openFixture(paragraph(heading));
+  await edit(document, (draft) => draft.replaceText("Rent", "The Rent (net)"));
+  expect(await shown(document)).toBe("{The Rent (net)}");
+  expect(await textsOf(document)).toEqual(["The Rent (net)"]);
+});
