@@ -2,8 +2,8 @@
 
 const SCHEMES: readonly string[] = ["http", "https", "mailto", "slack"];
 
-/** The characters of which addresses consist. Others have codes there. */
-const WRITTEN_ADDRESS = /^[\w\-.~:/?#[\]@!$&'()*+,;=%]+$/;
+/** Addresses have codes for these characters. */
+const CODED = /[^\w\-.~:/?#[\]@!$&'()*+,;=%]/g;
 
 /** Whether the target belongs to another program. */
 export function isExternalProtocolLinkTarget(target: string): boolean {
@@ -17,10 +17,13 @@ export function normalizeExternalProtocolLinkTarget(target: string): string {
   return target.startsWith("//") ? `https:${target}` : target;
 }
 
-/** The address by which any program finds the target, as it was written if possible; nothing for other targets. */
+/**
+ * The address by which any program finds the target, in ASCII characters without quotes, spaces and backslashes. It is as
+ * it was written, if possible. Nothing for other targets.
+ */
 export function externalAddressOf(target: string): string | undefined {
   if (!isExternalProtocolLinkTarget(target)) return undefined;
   const address = normalizeExternalProtocolLinkTarget(target);
   const url = URL.parse(address);
-  return url && WRITTEN_ADDRESS.test(address) ? address : url?.href;
+  return url && address.search(CODED) < 0 ? address : url?.href.replace(CODED, encodeURIComponent);
 }

@@ -12,6 +12,7 @@ import {
 } from "../testing/documents.ts";
 import {
   docxOf,
+  field,
   listItem,
   NUMBERING,
   note,
@@ -78,6 +79,50 @@ test.each(["rtf", "odt", "markdown"] as const)("%s has the notes at its end", as
   const texts = await textsOf(await open(bytes, `a.${format}`));
   expect(texts).toEqual(["Pay1 now.", "Sign2.", "1 In cash.", "2 In ink."]);
 });
+
+test.each(["rtf", "odt", "markdown"] as const)(
+  "%s has links that lead somewhere, and can be saved again with them",
+  async (format) => {
+    const link = (address: string, text: string | string[]) =>
+      field(` HYPERLINK "${address}" `, text);
+    const body = [
+      paragraph([
+        "See ",
+        link("https://a.example/(list)?a=b", [run("our ", "<w:b/>"), "list "]),
+        link("mailto:ann@a.example", "ann@a.example"),
+        ".",
+      ]),
+      paragraph([link("javascript:alert(1)", "Not"), link("file:///etc/passwd", " this")]),
+      paragraph([`<w:bookmarkStart w:id="1" w:name="Straße {1}"/>`, "Rent", noteReference(2)]),
+      paragraph(["Clause ", field(' REF "Straße {1}" \\h ', "Rent"), " holds."]),
+    ];
+    const document = await open(docxOf(body, { footnotes: note(2, " In cash.") }));
+    const bytes = await document.export({ format });
+    const copy = await open(bytes, `a.${format}`);
+    expect(await markdownOf(copy)).toBe(
+      [
+        "See [**our** list](https://a.example/\\(list\\)?a=b) <ann@a.example>.",
+        "Not this",
+        "Rent1",
+        "Clause Rent holds.",
+        "1 In cash.\n",
+      ].join("\n\n"),
+    );
+    expect(await copy.export({ format })).toEqual(bytes);
+    const markup = await markupOf(copy);
+    const places = [...markup.matchAll(/<bookmarkStart[^>]* name="(\w+)".*?<t>(.*?)</g)];
+    const links = [...markup.matchAll(/<hyperlink anchor="(\w+)".*?<t>(.*?)</g)];
+    const found = links.map(([, name, text]) => [text, places.find((at) => at[1] === name)?.[2]]);
+    expect(found).toEqual(
+      format === "markdown"
+        ? []
+        : [
+            ["1", "1 In cash."],
+            ["Rent", "Rent"],
+          ],
+    );
+  },
+);
 
 test.each(["rtf", "odt", "markdown"] as const)(
   "%s keeps the columns of a table with merged cells",
@@ -269,7 +314,7 @@ const ODT = zipOf({
 });
 
 test.each([
-  ["markdown", bytesOf("See [the site](https://example.org)\n"), ["See the site"]],
+  ["markdown", bytesOf("See ![the site](a.png)\n"), ["See the site"]],
   [
     "rtf",
     bytesOf(

@@ -17,6 +17,7 @@ import { writeOdt } from "./odt-writer.ts";
 import type { OutlineBlock } from "./outline.ts";
 import { outlineOf } from "./outline-reader.ts";
 import type { FontFinder } from "./pdf-fonts.ts";
+import { withPlacesNamed } from "./places.ts";
 import { printedDocumentOf } from "./printed-document.ts";
 import { readRtf } from "./rtf-reader.ts";
 import { writeRtf } from "./rtf-writer.ts";
@@ -35,13 +36,17 @@ export interface Imported {
 
 type Writer = (state: PackageState, findFont: FontFinder) => Uint8Array | Promise<Uint8Array>;
 
+/** The outline for copies without pages, in which a link can lead to a place in the text. */
+function copiedOutline(state: PackageState): OutlineBlock[] {
+  return withPlacesNamed(withNumbersKept(outlineOf(state)));
+}
+
 const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Writer }> = {
-  rtf: { label: "RTF", write: (state) => writeRtf(withNumbersKept(outlineOf(state))) },
-  odt: { label: "ODT", write: (state) => writeOdt(withNumbersKept(outlineOf(state))) },
+  rtf: { label: "RTF", write: (state) => writeRtf(copiedOutline(state)) },
+  odt: { label: "ODT", write: (state) => writeOdt(copiedOutline(state)) },
   markdown: {
     label: "Markdown",
-    write: async (state) =>
-      (await import("./markdown.ts")).writeMarkdown(withNumbersKept(outlineOf(state))),
+    write: async (state) => (await import("./markdown.ts")).writeMarkdown(copiedOutline(state)),
   },
   pdf: {
     label: "PDF",

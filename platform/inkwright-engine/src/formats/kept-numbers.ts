@@ -1,6 +1,12 @@
 import { NUMBER_FORMATS } from "../edits/lists.ts";
 import { formatNumber } from "../model/number-formats.ts";
-import { flattened, type OutlineBlock, type OutlineItem, startOf } from "./outline.ts";
+import {
+  flattened,
+  mapParagraphs,
+  type OutlineBlock,
+  type OutlineItem,
+  startOf,
+} from "./outline.ts";
 
 /**
  * Exports and imports count a list as 1., a., i. by level. A list that is numbered otherwise, as with
@@ -11,20 +17,12 @@ export function withNumbersKept(outline: readonly OutlineBlock[]): OutlineBlock[
   const lists = Map.groupBy(items, ({ id }) => id);
   const asText = new Set(lists.keys().filter((id) => !isCountedPlainly(lists.get(id)!)));
 
-  function keep(block: OutlineBlock): OutlineBlock {
-    if (block.kind === "table")
-      return {
-        ...block,
-        rows: block.rows.map((cells) =>
-          cells.map((cell) => ({ ...cell, blocks: cell.blocks.map(keep) })),
-        ),
-      };
+  return mapParagraphs(outline, (block) => {
     const { item, ...paragraph } = block;
     if (item?.kind !== "numbered" || !asText.has(item.id)) return block;
     const number = item.label ? [{ text: `${item.label} ` }] : [];
     return { ...paragraph, spans: [...number, ...paragraph.spans] };
-  }
-  return outline.map(keep);
+  });
 }
 
 function isCountedPlainly(items: readonly OutlineItem[]): boolean {

@@ -1,3 +1,4 @@
+import { externalAddressOf } from "@kyr/node-kit/external-addresses.ts";
 import { isIntricateMarkdown } from "@kyr/node-kit/intricate-markdown.ts";
 import { LINEAR_MARKDOWN } from "@kyr/node-kit/linear-markdown.ts";
 import { unbrokenSections } from "@kyr/node-kit/markdown-sections.ts";
@@ -17,6 +18,7 @@ import {
   type OutlineParagraph,
   type OutlineTable,
   type Span,
+  spansByLink,
   startOf,
   withEmptyCells,
 } from "./outline.ts";
@@ -34,8 +36,8 @@ const PARSER_OPTIONS = {
 };
 
 /**
- * Reads Markdown. Links, code and quotations come as plain text, and so does everything in a
- * section that is too intricate.
+ * Reads Markdown. Code and quotations come as plain text, and so does everything in a section that is too
+ * intricate.
  */
 export function readMarkdown(source: string): OutlineBlock[] {
   let lists = 0;
@@ -133,11 +135,16 @@ export function writeMarkdown(outline: readonly OutlineBlock[]): Uint8Array {
   );
 }
 
-function spansOf(node: Nodes, emphasis: Emphasis = {}, spans: Span[] = []): Span[] {
+type Marks = Emphasis & Pick<Span, "link">;
+
+function spansOf(node: Nodes, emphasis: Marks = {}, spans: Span[] = []): Span[] {
   if (node.type === "break") addSpan(spans, "\n", emphasis);
   else if (node.type === "image") addSpan(spans, node.alt ?? "", emphasis);
   else if ("value" in node) addSpan(spans, node.value.replaceAll("\n", " "), emphasis);
-  else if ("children" in node) {
+  else if (node.type === "link") {
+    const link = externalAddressOf(node.url) ?? emphasis.link;
+    for (const each of node.children) spansOf(each, { ...emphasis, link }, spans);
+  } else if ("children" in node) {
     const [key] = WRAPPERS.find(([, type]) => type === node.type) ?? [];
     for (const each of node.children)
       spansOf(each, key ? { ...emphasis, [key]: true } : emphasis, spans);
@@ -146,7 +153,7 @@ function spansOf(node: Nodes, emphasis: Emphasis = {}, spans: Span[] = []): Span
 }
 
 function paragraphNode({ spans, heading }: OutlineParagraph) {
-  const children = phrasingOf(withLooseSpaces(withFigures(spans)), 0);
+  const children = phrasingOf(spans);
   if (!heading) return { type: "paragraph", children } as const;
   return { type: "heading", depth: Math.min(heading, 6) as 1, children } as const;
 }
@@ -158,7 +165,7 @@ function tableNode({ rows }: OutlineTable): Table {
     );
     return {
       type: "tableCell",
-      children: phrasingOf(withLooseSpaces(withFigures(spans)), 0),
+      children: phrasingOf(spans),
     } as const;
   };
   return {
@@ -170,11 +177,17 @@ function tableNode({ rows }: OutlineTable): Table {
   };
 }
 
-/** Markdown has no raised or lowered text, but there are characters for such figures. */
+/**
+ * Markdown has no raised or lowered text, but there are characters for such figures. Links to places in the text are
+ * left out, which each program names otherwise.
+ */
 function withFigures(spans: readonly Span[]): Span[] {
   const shown: Span[] = [];
-  for (const { text, verticalAlign, ...emphasis } of spans)
-    addSpan(shown, verticalAlign ? figuresAt(verticalAlign, text) : text, emphasis);
+  for (const { text, verticalAlign, link, ...emphasis } of spans)
+    addSpan(shown, verticalAlign ? figuresAt(verticalAlign, text) : text, {
+      ...emphasis,
+      link: link?.startsWith("#") ? undefined : link,
+    });
   return shown;
 }
 
@@ -186,8 +199,12 @@ function withLooseSpaces(spans: readonly Span[]): Span[] {
   const loose: Span[] = [];
   for (const [index, span] of spans.entries()) {
     const { text } = span;
-    const isLooseStart = looseBeside(spans[index - 1]?.text.at(-1));
-    const isLooseEnd = looseBeside(spans[index + 1]?.text[0]);
+    // The brackets of a link stand between its text and that outside.
+    const [before, after] = [spans[index - 1], spans[index + 1]].map((each) =>
+      each?.link === span.link ? each : undefined,
+    );
+    const isLooseStart = looseBeside(before?.text.at(-1));
+    const isLooseEnd = looseBeside(after?.text[0]);
     let [start, end] = [0, text.length];
     while (start < end && isLooseStart(text[start]!)) start++;
     while (end > start && isLooseEnd(text[end - 1]!)) end--;
@@ -215,9 +232,10 @@ function isBlank({ text }: Span): boolean {
   return text.trim() === "";
 }
 
-/** The emphasis around a space between two texts: what they share, from the outermost kind on. */
-function sharedEmphasis(a: Emphasis = {}, b: Emphasis = {}): Emphasis {
-  const shared: Emphasis = {};
+/** What is around a space between two texts: what they share, from the outermost kind on. */
+function sharedEmphasis(a: Marks = {}, b: Marks = {}): Marks {
+  if (a.link !== b.link) return {};
+  const shared: Marks = { link: a.link };
   for (const [key] of WRAPPERS) {
     if (Boolean(a[key]) !== Boolean(b[key])) break;
     shared[key] = a[key];
@@ -225,7 +243,14 @@ function sharedEmphasis(a: Emphasis = {}, b: Emphasis = {}): Emphasis {
   return shared;
 }
 
-function phrasingOf(spans: readonly Span[], depth: number): PhrasingContent[] {
+function phrasingOf(spans: readonly Span[]): PhrasingContent[] {
+  return spansByLink(withLooseSpaces(withFigures(spans))).flatMap(({ link, spans: own }) => {
+    const children = emphasisedText(own, 0);
+    return link ? { type: "link", url: link, children } : children;
+  });
+}
+
+function emphasisedText(spans: readonly Span[], depth: number): PhrasingContent[] {
   const wrapper = WRAPPERS[depth];
   if (!wrapper) {
     const lines = spans
@@ -248,7 +273,7 @@ function phrasingOf(spans: readonly Span[], depth: number): PhrasingContent[] {
     else groups.push([span]);
   }
   return groups.flatMap((group) => {
-    const children = phrasingOf(group, depth + 1);
+    const children = emphasisedText(group, depth + 1);
     return group[0]![key] ? { type, children } : children;
   });
 }

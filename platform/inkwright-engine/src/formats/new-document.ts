@@ -18,14 +18,7 @@ import { updateProperties, valued, withProperty } from "../model/properties.ts";
 import type { PackageState } from "../package/package.ts";
 import { addRelationship } from "../package/relationships.ts";
 import { declarations } from "../xml/namespaces.ts";
-import {
-  element,
-  elementsOf,
-  mapChildren,
-  withAppended,
-  withChildren,
-  type XmlElement,
-} from "../xml/tree.ts";
+import { element, elementsOf, mapChildren, withChildren, type XmlElement } from "../xml/tree.ts";
 import {
   type OutlineBlock,
   type OutlineCell,
@@ -33,9 +26,11 @@ import {
   type OutlineParagraph,
   RIGHT_TO_LEFT,
   type Span,
+  spansByLink,
   startOf,
   withEmptyCells,
 } from "./outline.ts";
+import { withPlacesNamed } from "./places.ts";
 
 /** A letter page with margins of an inch, in twips. */
 const PAGE = { width: 12_240, height: 15_840, margin: 1440 };
@@ -83,40 +78,41 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
     return element("w:r", undefined, [added.content.element]);
   }
 
-  /** Neighbouring spans that lead to the same address are one link. */
   function contentOf(spans: readonly Span[]): XmlElement[] {
-    const content: XmlElement[] = [];
-    spans.forEach((span, index) => {
-      const run = runWith(span);
-      if (!span.link) {
-        content.push(run);
-        return;
-      }
+    return spansByLink(spans).flatMap(({ link, spans: own }) => {
+      if (!link) return own.map(runWith);
+      if (link.startsWith("#"))
+        return element("w:hyperlink", { "w:anchor": link.slice(1) }, own.map(runWith));
       const style = ensureStyle(state, "character", "Hyperlink");
       state = style.state;
-      const linked = updateProperties(run, "w:rPr", (properties) =>
-        withValue(properties, "w:rStyle", style.id),
+      const runs = own.map((span) =>
+        updateProperties(runWith(span), "w:rPr", (old) => withValue(old, "w:rStyle", style.id)),
       );
-      const link = spans[index - 1]?.link === span.link ? content.pop()! : linkTo(span.link);
-      content.push(withAppended(link, linked));
+      const type = relationshipType(state, "hyperlink");
+      const target = { type, target: link, external: true };
+      const added = addRelationship(state, mainPartOf(state), target);
+      state = added.state;
+      return element("w:hyperlink", { "r:id": added.id }, runs);
     });
-    return content;
   }
 
-  function linkTo(target: string): XmlElement {
-    const type = relationshipType(state, "hyperlink");
-    const added = addRelationship(state, mainPartOf(state), { type, target, external: true });
-    state = added.state;
-    return element("w:hyperlink", { "r:id": added.id });
-  }
+  let bookmarkCount = 0;
+  const bookmarkOf = (name: string) => {
+    const id = String(++bookmarkCount);
+    return [
+      element("w:bookmarkStart", { "w:id": id, "w:name": name }),
+      element("w:bookmarkEnd", { "w:id": id }),
+    ];
+  };
 
   function paragraphOf(paragraph: OutlineParagraph): XmlElement {
-    const { spans, heading, item, isRightToLeft } = paragraph;
+    const { spans, heading, item, isRightToLeft, bookmarks = [] } = paragraph;
     const style = heading
       ? ensureStyle(state, "paragraph", `heading ${Math.min(heading, 9)}`)
       : undefined;
     if (style) state = style.state;
-    return updateProperties(element("w:p", undefined, contentOf(spans)), "w:pPr", (properties) => {
+    const content = [...bookmarks.flatMap(bookmarkOf), ...contentOf(spans)];
+    return updateProperties(element("w:p", undefined, content), "w:pPr", (properties) => {
       const named = withValue(properties, "w:pStyle", style?.id ?? null);
       const styled = isRightToLeft ? withProperty(named, "w:bidi", element("w:bidi")) : named;
       return item
@@ -142,7 +138,7 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
       return withMergedCells(table, rows);
     });
 
-  const blocks = elementsFor(outline);
+  const blocks = elementsFor(withPlacesNamed(outline));
   return withBlocks(state, blocks);
 }
 

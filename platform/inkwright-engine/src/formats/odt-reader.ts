@@ -12,6 +12,7 @@ import {
 import {
   addSpan,
   type Emphasis,
+  linkTo,
   type OutlineBlock,
   type OutlineCell,
   type OutlineItem,
@@ -192,11 +193,12 @@ function startIn(element: XmlElement | undefined): number | undefined {
 
 function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): OutlineParagraph {
   const spans: Span[] = [];
+  const bookmarks: string[] = [];
   const isHeading = paragraph.name === "text:h";
   const styleOf = ({ attributes }: XmlElement) =>
     emphasisOf(styles.get(`style:style ${attributes["text:style-name"]}`));
 
-  function visit(node: XmlNode, emphasis: Emphasis): void {
+  function visit(node: XmlNode, emphasis: Emphasis & Pick<Span, "link">): void {
     if (typeof node === "string")
       addSpan(
         spans,
@@ -207,7 +209,12 @@ function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): Ou
       addSpan(spans, " ".repeat(repeatOf(node.attributes["text:c"])), emphasis);
     else if (node.name === "text:tab") addSpan(spans, "\t", emphasis);
     else if (node.name === "text:line-break") addSpan(spans, "\n", emphasis);
-    else if (!ASIDES.test(node.name) && !isDrawing(node.name))
+    else if (/^text:bookmark(-start)?$/.test(node.name))
+      bookmarks.push((node.attributes["text:name"] ?? "").toLowerCase());
+    else if (node.name === "text:a") {
+      const link = linkTo(node.attributes["xlink:href"]) ?? emphasis.link;
+      for (const each of node.children) visit(each, { ...emphasis, ...styleOf(node), link });
+    } else if (!ASIDES.test(node.name) && !isDrawing(node.name))
       for (const each of node.children) visit(each, { ...emphasis, ...styleOf(node) });
   }
 
@@ -219,6 +226,7 @@ function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): Ou
   return {
     kind: "paragraph",
     spans,
+    bookmarks,
     heading: isHeading ? headingLevelOf(paragraph) : undefined,
     ...(layout?.attributes["style:writing-mode"]?.startsWith("rl") && { isRightToLeft: true }),
   };

@@ -21,6 +21,7 @@ import {
   type OutlineParagraph,
   type OutlineTable,
   type Span,
+  spansByLink,
   startOf,
 } from "./outline.ts";
 
@@ -240,17 +241,28 @@ function paragraphStyleOf({
 }
 
 function paragraphOf(paragraph: OutlineParagraph): XmlElement {
-  const { spans, heading } = paragraph;
-  const content = spans.flatMap((span) => {
+  const { spans, heading, bookmarks = [] } = paragraph;
+  const textOf = (span: Span) => {
     const name = styleNameOf(span);
     return name
       ? element("text:span", { "text:style-name": name }, nodesOf(span.text))
       : nodesOf(span.text);
-  });
+  };
+  const content = [
+    ...bookmarks.map((name) => element("text:bookmark", { "text:name": name })),
+    ...spansByLink(spans).flatMap(({ link, spans: own }) =>
+      link ? linkTo(link, own.flatMap(textOf)) : own.flatMap(textOf),
+    ),
+  ];
   const attributes = { "text:style-name": paragraphStyleOf(paragraph) };
   return heading
     ? element("text:h", { ...attributes, "text:outline-level": String(heading) }, content)
     : element("text:p", attributes, content);
+}
+
+function linkTo(address: string, content: XmlNode[]): XmlElement {
+  const attributes = { "xlink:type": "simple", "xlink:href": address };
+  return element("text:a", { ...declarations(["xlink"]), ...attributes }, content);
 }
 
 /** The format collapses white space, so all but a single space after a word become elements. */

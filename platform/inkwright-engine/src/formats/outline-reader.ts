@@ -1,4 +1,3 @@
-import { externalAddressOf } from "@kyr/node-kit/external-addresses.ts";
 import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
 import {
   cellStylesOf,
@@ -44,6 +43,8 @@ import {
   EMPHASES,
   EMPTY_PARAGRAPH,
   type Emphasis,
+  linkTo,
+  mapParagraphs,
   type OutlineBlock,
   type OutlineCell,
   type OutlineFloat,
@@ -421,11 +422,6 @@ function markOf({ key }: XmlElement): string {
   return `note ${key}`;
 }
 
-/** Leaves out targets that nobody else would find, such as files of this machine. */
-function linkTo(target = ""): string | undefined {
-  return target.startsWith("#") ? target.toLowerCase() : externalAddressOf(target);
-}
-
 /** A container with the text of word art. */
 function bodyWithArt({ text, color }: WordArt): XmlElement {
   const look = element("w:rPr", undefined, [
@@ -484,13 +480,7 @@ function withInnerColorsAdapting(blocks: OutlineBlock[]): OutlineBlock[] {
 
 function withColorsAdapting(blocks: readonly OutlineBlock[]): OutlineBlock[] {
   const adapting = (look: TextLook) => (look.fill ? look : { ...look, adapts: true });
-  return blocks.map((block) => {
-    if (block.kind === "table") {
-      const rows = block.rows.map((cells) =>
-        cells.map((cell) => ({ ...cell, blocks: withColorsAdapting(cell.blocks) })),
-      );
-      return { ...block, rows };
-    }
+  return mapParagraphs(blocks, (block) => {
     const { look } = block;
     if (!look) return block;
     const spans = block.spans.map((span) => ({ ...span, look: adapting(span.look!) }));

@@ -79,8 +79,7 @@ export class PdfLinks {
 
   #leadingTo(target: string) {
     if (!target.startsWith("#")) {
-      // The format has only ASCII characters there, and needs a backslash before some.
-      const address = URL.parse(target)!.href.replace(/[\\()]/g, "\\$&");
+      const address = target.replace(/[()]/g, "\\$&");
       return { A: { Type: "Action", S: "URI", URI: PDFString.of(address) } };
     }
     const place = this.#places.get(target.slice(1));

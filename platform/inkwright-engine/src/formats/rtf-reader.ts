@@ -1,7 +1,9 @@
+import { hyperlinkTarget, instructionIn } from "../model/field-instructions.ts";
 import {
   addSpan,
   type EMPHASES,
   type Emphasis,
+  linkTo,
   type OutlineBlock,
   type OutlineCell,
   type OutlineParagraph,
@@ -10,9 +12,13 @@ import {
 
 /** What a group inherits from the one around it. */
 interface Scope extends Emphasis {
-  destination: "text" | "label" | "styles" | "fonts" | "shape" | "skipped";
+  destination: "text" | "label" | "styles" | "fonts" | "shape" | "code" | "bookmark" | "skipped";
   hidden?: boolean;
   font?: number;
+  /** The instruction of the field around it. */
+  field?: { code: string };
+  /** Where it leads. */
+  link?: string | undefined;
   /** How many characters follow each `\u` for readers that don't know it. */
   fallbackLength: number;
 }
@@ -34,6 +40,12 @@ const SKIPPED = new Set(
     " ",
   ),
 );
+
+/** Destinations that readers may skip, but this one doesn't. */
+const OPTIONAL = new Map<string, Scope["destination"]>([
+  ["fldinst", "code"],
+  ["bkmkstart", "bookmark"],
+]);
 
 const CHARACTERS = new Map(
   Object.entries({
@@ -129,6 +141,7 @@ class RtfReader {
   #paragraph: ParagraphState = {};
   readonly #spans: Span[] = [];
   #label: string | undefined;
+  #bookmarks: string[] = [];
   readonly #cell: OutlineBlock[] = [];
   readonly #row: OutlineCell[] = [];
   /** By cell of the current row, whether it is merged into the one before it. */
@@ -191,8 +204,13 @@ class RtfReader {
   }
 
   #text(text: string): void {
-    const { destination, hidden } = this.#scope;
-    if (destination === "text" && !hidden) addSpan(this.#spans, text, this.#scope);
+    const { destination, hidden, field, link } = this.#scope;
+    // Links to other programs are underlined in any document.
+    const underline = this.#scope.underline && (!link || link.startsWith("#"));
+    if (destination === "text" && !hidden)
+      addSpan(this.#spans, text, { ...this.#scope, underline });
+    if (destination === "code" && field) field.code += text;
+    if (destination === "bookmark") this.#bookmarks.push(text.toLowerCase());
     if (destination === "label") this.#label = (this.#label ?? "") + text;
     const { styleNames } = this.#definitions;
     if (destination === "styles")
@@ -202,6 +220,11 @@ class RtfReader {
   #control(word: string, value: number | undefined): void {
     const scope = this.#scope;
     const { destination } = scope;
+    const optional = this.#outer.at(-1)?.destination === "text" && OPTIONAL.get(word);
+    if (optional) {
+      scope.destination = optional;
+      return;
+    }
     if (destination === "skipped" || (destination === "shape" && !SKIPPED.has(word))) return;
     const key = SWITCHES.get(word);
     if (key) scope[key] = value !== 0;
@@ -213,8 +236,12 @@ class RtfReader {
     else if (word === "shp") scope.destination = "shape";
     else if (word === "ulnone") scope.underline = false;
     else if (HEIGHTS.has(word)) scope.verticalAlign = value === 0 ? undefined : HEIGHTS.get(word);
-    else if (word === "plain")
-      this.#scope = { destination: scope.destination, fallbackLength: scope.fallbackLength };
+    else if (word === "plain") {
+      const { field, link, fallbackLength } = scope;
+      this.#scope = { destination, fallbackLength, ...(field && { field }), link };
+    } else if (word === "field") scope.field = { code: "" };
+    else if (word === "fldrslt" && scope.field)
+      scope.link = linkTo(hyperlinkTarget(instructionIn(scope.field.code))) ?? scope.link;
     else if (word === "uc") scope.fallbackLength = Math.max(0, value ?? 1);
     else if (word === "ansicpg") this.#definitions.decoder = decoderFor(value ?? 1252);
     else if (word === "deff") this.#definitions.defaultFont = value;
@@ -273,7 +300,9 @@ class RtfReader {
       this.#definitions.styleNames.get(style ?? -1) ?? "",
     )?.[1];
     const heading = named ? Number(named) : this.#paragraph.heading;
-    const paragraph: OutlineParagraph = { kind: "paragraph", spans: [], heading };
+    const bookmarks = this.#bookmarks;
+    this.#bookmarks = [];
+    const paragraph: OutlineParagraph = { kind: "paragraph", spans: [], heading, bookmarks };
     // The format repeats a style's formatting in the text, where it would count as emphasis.
     for (const span of this.#spans.splice(0))
       addSpan(paragraph.spans, span.text, { ...span, bold: span.bold && !heading });

@@ -10,6 +10,7 @@ import {
   type OutlineParagraph,
   type OutlineTable,
   type Span,
+  spansByLink,
   startOf,
   withEmptyCells,
 } from "./outline.ts";
@@ -18,6 +19,7 @@ import {
 const TEXT_WIDTH = 9360;
 const CONTROLS = { bold: "\\b", italic: "\\i", underline: "\\ul", strikeout: "\\strike" };
 const HEIGHT_CONTROLS = { superscript: "\\super", subscript: "\\sub" };
+const LINK_COLOR = "{\\colortbl;\\red5\\green99\\blue193;}";
 const CELL_BORDERS = ["t", "l", "b", "r"].map((side) => `\\clbrdr${side}\\brdrs\\brdrw10`).join("");
 
 /** The format's numbers for digits, small letters and small Roman numerals, and for a bullet. */
@@ -34,8 +36,9 @@ export function writeRtf(outline: readonly OutlineBlock[]): Uint8Array {
   const overrides = lists.map(
     ({ id }) => `{\\listoverride\\listid${id}\\listoverridecount0\\ls${id}}`,
   );
+  const hasLinks = flattened(outline).some(({ spans }) => spans.some(isOutsideLink));
   const lines = [
-    "{\\rtf1\\ansi\\ansicpg1252\\deff0\\uc1{\\fonttbl{\\f0\\fswiss Calibri;}}",
+    `{\\rtf1\\ansi\\ansicpg1252\\deff0\\uc1{\\fonttbl{\\f0\\fswiss Calibri;}}${hasLinks ? LINK_COLOR : ""}`,
     `{\\stylesheet{\\s0 Normal;}${headings.join("")}}`,
     `{\\*\\listtable${lists.map(listDefinition).join("")}}{\\*\\listoverridetable${overrides.join("")}}`,
     ...outline.map((block) =>
@@ -67,12 +70,16 @@ function indentOf(level: number): string {
 }
 
 function paragraphOf(paragraph: OutlineParagraph, extra: string): string {
-  const { spans, heading, item, isRightToLeft } = paragraph;
+  const { spans, heading, item, isRightToLeft, bookmarks = [] } = paragraph;
+  const marks = bookmarks.map((name) => `{\\*\\bkmkstart ${name}}{\\*\\bkmkend ${name}}`).join("");
+  const text = spansByLink(spans).map(({ link, spans: own }) =>
+    link ? linked(link, own) : own.map(spanOf).join(""),
+  );
   const direction = isRightToLeft ? "\\rtlpar\\qr" : "";
   const label = item ? `{\\listtext ${escaped(item.label)}\\tab}` : "";
   const list = item ? `\\ls${item.id}\\ilvl${item.level}${indentOf(item.level)}` : "";
   const style = heading ? headingControls(heading) : "\\fs22";
-  return `\\pard\\plain${extra}\\sa160${direction}${style}${list} ${label}${spans.map(spanOf).join("")}`;
+  return `\\pard\\plain${extra}\\sa160${direction}${style}${list} ${label}${marks}${text.join("")}`;
 }
 
 function tableOf({ rows }: OutlineTable): string {
@@ -96,6 +103,17 @@ function tableOf({ rows }: OutlineTable): string {
     return `\\trowd\\trgaph108${edges.join("")}\n${content.join("")}\\row`;
   };
   return rows.map(rowOf).join("\n");
+}
+
+function isOutsideLink({ link }: Pick<Span, "link">): boolean {
+  return link !== undefined && !link.startsWith("#");
+}
+
+function linked(link: string, spans: readonly Span[]): string {
+  const isOutside = isOutsideLink({ link });
+  const code = isOutside ? `"${escaped(link)}"` : `\\\\l "${escaped(link.slice(1))}"`;
+  const text = `${isOutside ? "\\ul\\cf1 " : ""}${spans.map(spanOf).join("")}`;
+  return `{\\field{\\*\\fldinst{HYPERLINK ${code}}}{\\fldrslt{${text}}}}`;
 }
 
 function spanOf(span: Span): string {

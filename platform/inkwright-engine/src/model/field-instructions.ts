@@ -27,6 +27,16 @@ export function instructionIn(code: string): Instruction {
   return { keyword: keyword?.[0].toLowerCase() ?? "", target, switches };
 }
 
+/** Where a `HYPERLINK` leads: an address, or "#" and the name of a bookmark. */
+export function hyperlinkTarget({
+  keyword,
+  target = "",
+  switches,
+}: Instruction): string | undefined {
+  const [place] = switches.get("l") ?? [];
+  return (keyword === "hyperlink" && (place ? `${target}#${place}` : target)) || undefined;
+}
+
 const NUMBER_FORMATS: Record<string, string> = {
   arabic: "decimal",
   ROMAN: "upperRoman",

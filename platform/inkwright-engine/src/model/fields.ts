@@ -1,7 +1,7 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
-import { type Instruction, instructionIn } from "./field-instructions.ts";
+import { hyperlinkTarget, type Instruction, instructionIn } from "./field-instructions.ts";
 import { fieldPartOf, isFieldCode, type Piece, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
@@ -92,10 +92,9 @@ export interface FieldLink {
 
 /** The links of a paragraph that are fields, by the elements that show them. */
 export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
-  return fieldsReadAs(paragraph, ({ keyword, target = "", switches }) => {
-    const [place] = switches.get("l") ?? [];
-    const address = place ? `${target}#${place}` : target;
-    return keyword === "hyperlink" && address ? { address } : undefined;
+  return fieldsReadAs(paragraph, (instruction) => {
+    const address = hyperlinkTarget(instruction);
+    return address ? { address } : undefined;
   });
 }
 

@@ -27,6 +27,7 @@ const NAMESPACES = {
   table: [`${ODF}:table:1.0`],
   fo: [`${ODF}:xsl-fo-compatible:1.0`],
   manifest: [`${ODF}:manifest:1.0`],
+  xlink: ["http://www.w3.org/1999/xlink"],
 } as const satisfies Record<string, readonly [string, string?]>;
 
 /** A prefix that always stands for the same namespace in a parsed tree. */
