@@ -24,6 +24,7 @@ import {
   commented,
   deleted,
   docxOf,
+  field,
   inserted,
   listItem,
   NUMBERING,
@@ -383,6 +384,94 @@ test.each<[string, [number, number], [number, number], (string[] | string)[]]>([
   expect(copied).toEqual(blocks);
   const lines = blocks.map((block) => (typeof block === "string" ? block : block.join("\t")));
   expect(clipboardData.getData("text/plain")).toBe(lines.join("\n"));
+});
+
+/** What is on the clipboard after a copy. */
+function copiedFrom(root: ShadowRoot): DataTransfer {
+  const clipboardData = new DataTransfer();
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true, cancelable: true }));
+  return clipboardData;
+}
+
+test("other programs get headings, numbers, points and links, and words without them", async () => {
+  const address = (text: string, target: string) => field(` HYPERLINK "${target}" `, text);
+  const body = [
+    paragraph("Terms", '<w:pStyle w:val="Heading1"/>'),
+    listItem("Rent"),
+    listItem("It is due monthly.", 1, 1),
+    listItem(["See ", address("our list", "https://a.example/list"), " and above."], 1, 1),
+    listItem(address("www.b.example", "https://www.b.example/")),
+    listItem(["Not ", address("this", "javascript:alert(1)")], 2),
+    listItem("Keys", 2, 1),
+  ];
+  const styles =
+    '<w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/></w:style>';
+  const { select, root } = await mountEditor(docxOf(body, { numbering: NUMBERING, styles }));
+  select([0, 0], [6, 4]);
+  const all = copiedFrom(root);
+  expect(all.getData("text/plain")).toBe(
+    [
+      "Terms",
+      "1. Rent",
+      "1.1. It is due monthly.",
+      "1.2. See our list <https://a.example/list> and above.",
+      "2. www.b.example",
+      "- Not this",
+      "  - Keys",
+    ].join("\n"),
+  );
+  expect(all.getData("text/html").replace(/ style="[^"]*"/g, "")).toBe(
+    '<h1>Terms</h1><p>1. Rent</p><p>1.1. It is due monthly.</p><p>1.2. See <a href="https://a.example/list">our list</a> and above.</p><p>2. <a href="https://www.b.example/">www.b.example</a></p><ul><li>Not this<ul><li>Keys</li></ul></li></ul>',
+  );
+  select([3, 4], [3, 12]);
+  const words = copiedFrom(root);
+  expect(words.getData("text/plain")).toBe("our list");
+  expect(words.getData("text/html")).toContain('><a href="https://a.example/list">our list</a><');
+  expect(words.getData("text/html")).not.toContain("1.2");
+});
+
+test("pasted without formatting into a document, a clause has only its words", async () => {
+  const { document, select, root } = await mountEditor(
+    docxOf([listItem("Rent"), listItem("")], { numbering: NUMBERING }),
+  );
+  select([0, 0], [0, 4]);
+  const plain = new DataTransfer();
+  plain.setData("text/plain", copiedFrom(root).getData("text/plain"));
+  expect(plain.getData("text/plain")).toBe("1. Rent");
+  select([1, 0]);
+  root
+    .querySelector(".sheets")!
+    .dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData: plain, bubbles: true, cancelable: true }),
+    );
+  await expect.poll(() => textsOf(document)).toEqual(["Rent", "Rent"]);
+});
+
+test("other programs get the lines of a table, and no row that is struck out", async () => {
+  const border = '<w:tcBorders><w:top w:val="single" w:sz="8" w:color="FF0000"/></w:tcBorders>';
+  const lined = `<w:tcPr>${border}</w:tcPr>${paragraph("Flour")}`;
+  const gone = `<w:del ${attributed(ann(1))}/>`;
+  const struck = (text: string) => paragraph(deleted(text, ann(2)));
+  const rows = [
+    [lined, "88.00"],
+    [struck("Rent"), struck("37.50")],
+    ["Salt", "2.00"],
+  ];
+  const { select, root } = await mountEditor(docxOf([table(rows, { 1: gone }), paragraph("end")]));
+  select([0, 0], [6, 3]);
+  const copied = copiedFrom(root);
+  expect(copied.getData("text/plain")).toBe("Flour\t88.00\nSalt\t2.00\nend");
+  const { body } = new DOMParser().parseFromString(copied.getData("text/html"), "text/html");
+  const cells = [...body.querySelectorAll("td")];
+  expect(cells.map(({ textContent }) => textContent)).toEqual(["Flour", "88.00", "Salt", "2.00"]);
+  expect(cells.map(({ style }) => style.borderTop)).toEqual([
+    "1pt solid rgb(255, 0, 0)",
+    "",
+    "",
+    "",
+  ]);
 });
 
 test("a clipboard with more paragraphs than any document is refused", async () => {

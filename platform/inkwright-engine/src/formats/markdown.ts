@@ -15,12 +15,14 @@ import {
   type OutlineBlock,
   type OutlineCell,
   type OutlineItem,
+  type OutlineList,
   type OutlineParagraph,
   type OutlineTable,
   type Span,
   spansByLink,
   startOf,
   withEmptyCells,
+  withListsNested,
 } from "./outline.ts";
 
 /** The kinds of emphasis that Markdown has, from the outermost to the innermost. */
@@ -101,34 +103,13 @@ function parsed(source: string): Nodes | undefined {
 
 /** Writes Markdown, which has no underlining and no empty paragraphs. */
 export function writeMarkdown(outline: readonly OutlineBlock[]): Uint8Array {
-  const children: RootContent[] = [];
-  /** The lists that are open, the outermost first. */
-  const open: { list: List; item: OutlineItem }[] = [];
-  for (const block of outline) {
-    if (block.kind === "table" || !block.item) {
-      if (block.kind === "paragraph" && block.spans.every(isBlank)) continue;
-      open.length = 0;
-      children.push(block.kind === "table" ? tableNode(block) : paragraphNode(block));
-      continue;
-    }
-    const { item } = block;
-    const isOver = (other: OutlineItem) =>
-      other.level > item.level || (other.level === item.level && other.id !== item.id);
-    while (open.length > 0 && isOver(open.at(-1)!.item)) open.pop();
-    if (open.at(-1)?.item.level !== item.level) {
-      const list: List = {
-        type: "list",
-        ordered: item.kind === "numbered",
-        start: startOf(item),
-        spread: false,
-        children: [],
-      };
-      (open.at(-1)?.list.children.at(-1)?.children ?? children).push(list);
-      open.push({ list, item });
-    }
-    const entry: ListItem = { type: "listItem", spread: false, children: [paragraphNode(block)] };
-    open.at(-1)!.list.children.push(entry);
-  }
+  const shown = outline.filter(
+    (block) => block.kind === "table" || block.item || !block.spans.every(isBlank),
+  );
+  const children = withListsNested(shown).map((block): RootContent => {
+    if (block.kind === "list") return listNode(block);
+    return block.kind === "table" ? tableNode(block) : paragraphNode(block);
+  });
   const extensions = [gfmToMarkdown({ tablePipeAlign: false })];
   return new TextEncoder().encode(
     toMarkdown({ type: "root", children }, { bullet: "-", extensions }),
@@ -150,6 +131,18 @@ function spansOf(node: Nodes, emphasis: Marks = {}, spans: Span[] = []): Span[] 
       spansOf(each, key ? { ...emphasis, [key]: true } : emphasis, spans);
   }
   return spans;
+}
+
+function listNode({ first, entries }: OutlineList): List {
+  const children = entries.map(
+    ({ paragraph, lists }): ListItem => ({
+      type: "listItem",
+      spread: false,
+      children: [paragraphNode(paragraph), ...lists.map(listNode)],
+    }),
+  );
+  const ordered = first.kind === "numbered";
+  return { type: "list", ordered, start: startOf(first), spread: false, children };
 }
 
 function paragraphNode({ spans, heading }: OutlineParagraph) {

@@ -1,4 +1,5 @@
 import { withSymbols } from "@kyr/node-kit/symbol-characters.ts";
+import { isGone, isRowGone } from "../edits/blocks.ts";
 import {
   cellStylesOf,
   isHeadingRow,
@@ -7,7 +8,15 @@ import {
   tableLayoutOf,
 } from "../edits/table-layout.ts";
 import { gridOf } from "../edits/tables.ts";
-import { blocksOf, cellsOf, columnsOf, rowsOf, sectionOf } from "../model/blocks.ts";
+import {
+  blocksOf,
+  cellsOf,
+  columnsOf,
+  paragraphsOf,
+  rowsOf,
+  sectionOf,
+  shownParagraphsIn,
+} from "../model/blocks.ts";
 import { bookmarkedParagraphs } from "../model/bookmarks.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import type { Instruction } from "../model/field-instructions.ts";
@@ -88,6 +97,19 @@ export function outlineOf(state: PackageState): OutlineBlock[] {
   ];
 }
 
+/** What is read of each paragraph, by its key. The others only count in their lists. */
+export type Passage = ReadonlyMap<number, readonly Piece[]>;
+
+/** The outline of a passage of a story, with its pictures and the lines of its tables. */
+export function outlineOfPassage(
+  state: PackageState,
+  part: string,
+  story: XmlElement,
+  passage: Passage,
+): OutlineBlock[] {
+  return new OutlineReader(state, false, passage).passageIn(part, story);
+}
+
 /**
  * Reads the texts of a document. `withLooks` adds what is needed to draw them on pages, also pictures, and
  * puts footnotes to their references.
@@ -95,6 +117,9 @@ export function outlineOf(state: PackageState): OutlineBlock[] {
 export class OutlineReader {
   readonly #look: Look;
   readonly #withLooks: boolean;
+  readonly #withPictures: boolean;
+  /** What is read; everything if it is missing. */
+  #passage: Passage | undefined;
   readonly #nextLabel = labelCounter();
   readonly #listIds = new Map<string, number>();
   /** By content. Text that looks alike has the same look, or its letters would not be joined on a page. */
@@ -114,11 +139,13 @@ export class OutlineReader {
   /** What the blocks that are read stand in. Notes and text boxes are boxes. */
   #container: "page" | "cell" | "box" = "page";
 
-  constructor(state: PackageState, withLooks: boolean) {
+  constructor(state: PackageState, withLooks: boolean, passage?: Passage) {
     const body = bodyOf(state);
     const sections = blocksOf(body).flatMap((block) => sectionOf(block) ?? []);
     this.#look = lookOf(state);
     this.#withLooks = withLooks;
+    this.#withPictures = withLooks || passage !== undefined;
+    this.#passage = passage;
     this.#state = state;
     this.#part = mainPartOf(state);
     this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
@@ -134,6 +161,12 @@ export class OutlineReader {
     return this.#notes
       .counted(kind)
       .flatMap(({ note, number }) => this.#noteIn(kind, note, number));
+  }
+
+  /** What is read of a story in this part. */
+  passageIn(part: string, story: XmlElement): OutlineBlock[] {
+    this.#part = part;
+    return this.blocksIn(story);
   }
 
   /** The text of a header or footer. */
@@ -171,10 +204,13 @@ export class OutlineReader {
   }
 
   #blocksWithin(kind: "cell" | "box", container: XmlElement, tableStyles?: Layers): OutlineBlock[] {
-    const outer = this.#container;
+    const [outer, passage] = [this.#container, this.#passage];
     this.#container = outer === "box" ? "box" : kind;
+    // A box belongs to its anchor as a whole.
+    if (kind === "box") this.#passage = undefined;
     const blocks = this.blocksIn(container, tableStyles);
     this.#container = outer;
+    this.#passage = passage;
     return blocks;
   }
 
@@ -185,9 +221,12 @@ export class OutlineReader {
     alike: { before: boolean; after: boolean },
   ): OutlineBlock[] {
     const look = this.#look;
+    const item = this.#item(paragraph);
+    const chosen = this.#passage ? this.#passage.get(paragraph.key) : piecesOf(paragraph);
+    if (!chosen || (this.#passage && isGone(paragraph))) return [];
     const read = this.#textReader(paragraph, tableStyles);
     const fields = this.#withLooks ? pageFieldsIn(paragraph) : NO_FIELDS;
-    const pieces = piecesOf(paragraph).filter(
+    const pieces = chosen.filter(
       ({ text, type, run, element }) =>
         (text !== "" || isNoteMark(type) || fields.has(element)) &&
         !read(child(run, "w:rPr")).isHidden,
@@ -205,7 +244,7 @@ export class OutlineReader {
         targetReader(paragraph, this.#state, this.#part),
       ),
       heading,
-      item: this.#item(paragraph),
+      item,
       bookmarks: this.#bookmarks.get(paragraph.key),
       ...(isRightToLeft && { isRightToLeft }),
     };
@@ -274,7 +313,8 @@ export class OutlineReader {
       noteLink = this.#linkToNote(piece) ?? noteLink;
       const link = noteLink ?? linkTo(targetOf(piece));
       const { emphasis, look } = read(child(piece.run, "w:rPr"));
-      const picture = look && piece.type === "image" && this.#pictureIn(piece.element);
+      const picture =
+        this.#withPictures && piece.type === "image" && this.#pictureIn(piece.element);
       if (picture) spans.push({ text, look, picture, link });
       if (text === OBJECT_CHARACTER) continue;
       // So do links to other programs.
@@ -366,7 +406,12 @@ export class OutlineReader {
     return { id, kind, level, label: kind === "bullet" ? "•" : label };
   }
 
-  #table(table: XmlElement): OutlineTable {
+  #table(table: XmlElement): OutlineBlock[] {
+    const passage = this.#passage;
+    if (passage && !paragraphsOf(table).some(({ key }) => passage.has(key))) {
+      for (const paragraph of shownParagraphsIn([table])) this.#item(paragraph);
+      return [];
+    }
     const layout = tableLayoutOf(table, this.#look.styles);
     const grid = gridOf(table);
     /** By column, the cell that reaches down to the current row. */
@@ -376,9 +421,12 @@ export class OutlineReader {
       const [cell] = layout.cells[index] ?? [];
       return !isHeadingRow(row, cell ? cellStylesOf(layout, cell) : []);
     });
-    return {
+    const read: OutlineTable = {
       kind: "table",
-      rows: rows.map((row, index) => this.#row(layout, row, index, above)),
+      rows: rows.map((row, index) => {
+        const cells = this.#row(layout, row, index, above);
+        return passage && isRowGone(row) ? [] : cells;
+      }),
       ...(this.#withLooks && first > 0 && { repeated: first }),
       ...(layout.isMirrored && { isMirrored: true }),
       ...(this.#withLooks &&
@@ -386,6 +434,7 @@ export class OutlineReader {
         grid.some((width) => width > 0) && { widths: grid.map((width) => width / 20) }),
       ...(this.#withLooks && tablePlaceOf(layout, rows)),
     };
+    return passage ? chosenPartOf(read) : [read];
   }
 
   /** The cells of a row. Empty ones stand for the columns that it skips and for merged cells from above. */
@@ -395,6 +444,7 @@ export class OutlineReader {
     index: number,
     above: Map<number, PlacedCell>,
   ): OutlineCell[] {
+    const passage = this.#passage;
     const placed = new Map(layout.cells[index]!.map((each) => [each.cell, each]));
     const skipped = columnsIn(child(row, "w:trPr"), "w:gridBefore", 0);
     let column = skipped;
@@ -405,16 +455,29 @@ export class OutlineReader {
       const shown = above.get(column);
       column += columns;
       const styles = shown ? cellStylesOf(layout, shown) : [];
+      const isRead = !passage || paragraphsOf(cell).some(({ key }) => passage.has(key));
+      const covered = isRead ? [EMPTY_PARAGRAPH] : [];
       return {
-        blocks: own
-          ? withInnerColorsAdapting(this.#blocksWithin("cell", cell, styles))
-          : [EMPTY_PARAGRAPH],
+        blocks: own ? withInnerColorsAdapting(this.#blocksWithin("cell", cell, styles)) : covered,
         columns,
-        ...(this.#withLooks && shown && { look: cellLookOf(layout, row, shown, styles, index) }),
+        ...(this.#withPictures && shown && { look: cellLookOf(layout, row, shown, styles, index) }),
       };
     });
-    return skipped > 0 ? [{ blocks: [EMPTY_PARAGRAPH], columns: skipped }, ...cells] : cells;
+    const before = { blocks: passage ? [] : [EMPTY_PARAGRAPH], columns: skipped };
+    return skipped > 0 ? [before, ...cells] : cells;
   }
+}
+
+/** The rows of a table with chosen cells, of which a single one stands for itself. Cells without blocks aren't chosen. */
+function chosenPartOf(table: OutlineTable): OutlineBlock[] {
+  const isChosen = ({ blocks }: OutlineCell) => blocks.length > 0;
+  const rows = table.rows.filter((cells) => cells.some(isChosen));
+  const chosen = rows.flat().filter(isChosen);
+  if (chosen.length < 2) return chosen.flatMap(({ blocks }) => blocks);
+  // Below or above other rows, the cells that were left out keep the columns in line.
+  const inLine = (cell: OutlineCell) =>
+    isChosen(cell) ? cell : { ...cell, blocks: [EMPTY_PARAGRAPH] };
+  return [{ ...table, rows: rows.length > 1 ? rows.map((cells) => cells.map(inLine)) : [chosen] }];
 }
 
 /** The name of a note, as if it were a bookmark. Those have no spaces in their names. */

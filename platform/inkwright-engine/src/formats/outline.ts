@@ -119,6 +119,13 @@ export interface OutlineTable {
 /** The common form that importers produce and exporters write. */
 export type OutlineBlock = OutlineParagraph | OutlineTable;
 
+/** Items that are counted together, with the deeper lists below each. */
+export interface OutlineList {
+  readonly kind: "list";
+  readonly first: OutlineItem;
+  readonly entries: { paragraph: OutlineParagraph; lists: OutlineList[] }[];
+}
+
 /** Finds letters that are written from right to left. */
 export const RIGHT_TO_LEFT =
   /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u;
@@ -215,6 +222,31 @@ export function withEmptyCells(cells: readonly OutlineCell[]): OutlineCell[] {
 export function columnsOf(rows: readonly (readonly OutlineCell[])[]): number {
   const widths = rows.map((cells) => cells.reduce((sum, { columns }) => sum + columns, 0));
   return widths.reduce((most, width) => Math.max(most, width), 1);
+}
+
+/** The blocks with their items in lists. */
+export function withListsNested(blocks: readonly OutlineBlock[]): (OutlineBlock | OutlineList)[] {
+  const nested: (OutlineBlock | OutlineList)[] = [];
+  /** The lists that are open, the outermost first. */
+  const open: OutlineList[] = [];
+  for (const block of blocks) {
+    const item = block.kind === "paragraph" ? block.item : undefined;
+    if (block.kind === "table" || !item) {
+      open.length = 0;
+      nested.push(block);
+      continue;
+    }
+    const isOver = ({ first }: OutlineList) =>
+      first.level > item.level || (first.level === item.level && first.id !== item.id);
+    while (open.length > 0 && isOver(open.at(-1)!)) open.pop();
+    if (open.at(-1)?.first.level !== item.level) {
+      const list: OutlineList = { kind: "list", first: item, entries: [] };
+      (open.at(-1)?.entries.at(-1)?.lists ?? nested).push(list);
+      open.push(list);
+    }
+    open.at(-1)!.entries.push({ paragraph: block, lists: [] });
+  }
+  return nested;
 }
 
 /** The first item of each list, by list id. */

@@ -26,15 +26,17 @@ export function withPlacesNamed(outline: readonly OutlineBlock[]): OutlineBlock[
     for (const link of own) names.set(link, `#${name}`);
   }
 
+  const isPlace = (link: string | undefined) => link?.startsWith("#") === true;
   return mapParagraphs(outline, (paragraph) => {
+    const name = named.get(paragraph);
+    const bookmarks = name ? [name] : [];
+    if (!paragraph.spans.some(({ link }) => isPlace(link))) return { ...paragraph, bookmarks };
     const spans: Span[] = [];
     for (const span of paragraph.spans) {
-      const { text, link, picture } = span;
-      const place = link?.startsWith("#") ? names.get(link) : link;
-      if (picture) spans.push({ ...span, link: place });
-      else addSpan(spans, text, { ...span, link: place });
+      const linked = isPlace(span.link) ? { ...span, link: names.get(span.link!) } : span;
+      if (span.picture) spans.push(linked);
+      else addSpan(spans, span.text, linked);
     }
-    const name = named.get(paragraph);
-    return { ...paragraph, spans, bookmarks: name ? [name] : [] };
+    return { ...paragraph, spans, bookmarks };
   });
 }

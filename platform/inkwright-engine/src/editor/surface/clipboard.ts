@@ -1,16 +1,22 @@
 import { hasDefinitionsOf } from "../../edits/transplant.ts";
-import type { OutlinePicture } from "../../formats/outline.ts";
-import { blocksOf, cellsOf, columnsOf, rowsOf } from "../../model/blocks.ts";
-import { extentOf, pictureBytes } from "../../model/drawings.ts";
-import { formattingOf } from "../../model/formatting.ts";
+import { writeHtml } from "../../formats/html-writer.ts";
+import { withNumbersKept } from "../../formats/kept-numbers.ts";
+import type { OutlineBlock, OutlinePicture } from "../../formats/outline.ts";
+import { outlineOfPassage } from "../../formats/outline-reader.ts";
+import { withPlacesNamed } from "../../formats/places.ts";
+import { writeText } from "../../formats/text-writer.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
-import type { Piece } from "../../model/pieces.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { packageBytes, readPackage } from "../../package/package.ts";
-import { markupOf } from "../../xml/serialize.ts";
-import { child, element, elementsOf, type XmlElement, type XmlNode } from "../../xml/tree.ts";
+import { element } from "../../xml/tree.ts";
 import { type Clip, clipOf, clipOfDocument, documentOfClip } from "../commands/clips.ts";
-import { lineOf, selectedPieces, selectedStretches, textIn } from "../commands/selection.ts";
+import {
+  type Snapshot,
+  selectedPieces,
+  selectedText,
+  storyAround,
+  touchedStretches,
+} from "../commands/selection.ts";
 import type { Session } from "../commands/session.ts";
 import { pastedText } from "./html-reader.ts";
 
@@ -40,134 +46,69 @@ const DOCUMENT_TYPE = "application/x-inkwright-document";
 /** Any page can write to the clipboard, also a small archive that unpacks to a giant one. */
 const MOST_UNPACKED_MEGABYTES = 60;
 
-/** The piece of a document that was copied last on this page. */
-let lastClip: { name: string; document: symbol; clip: Clip } | undefined;
-
-/** The emphasis that travels through the clipboard, by its tag. */
-const TAGS = { b: "bold", i: "italic", u: "underline" } as const;
+/** What was copied last on this page: a piece of a document, its text on the clipboard, and its words alone. */
+let lastClip:
+  | { name: string; document: symbol; clip: Clip; text: string; words: string }
+  | undefined;
 
 /**
  * Puts the selection on the clipboard, as text and as HTML, which also holds its pictures. In the same document,
  * `readClip` finds it as it was.
  */
 export function writeSelection({ snapshot, document: own }: Session, data: DataTransfer): void {
-  const { state, selection } = snapshot;
   const clip = clipOf(snapshot);
-  if (clip) {
-    lastClip = { name: crypto.randomUUID(), document: own, clip };
-    data.setData(CLIP_TYPE, lastClip.name);
-    const { startsWhole, endsWhole, cells } = clip;
-    const { state, isComplete } = documentOfClip(clip);
-    const document = packageBytes(state).toBase64();
-    if (document.length < DOCUMENT_ROOM)
-      data.setData(
-        DOCUMENT_TYPE,
-        JSON.stringify({ startsWhole, endsWhole, cells, isComplete, document }),
-      );
-  }
-  const { part, ancestors } = mustLocate(state, selection.anchor.key);
-  const story = ancestors[1]!;
+  if (!clip) return;
+  const { startsWhole, endsWhole, cells } = clip;
+  const outline = outlineOfSelection(snapshot, clip);
+  const words = selectedText(snapshot);
+  // A part of a paragraph goes into other text, or into a search.
+  const text = outline.length > 1 || startsWhole ? writeText(outline) : words;
+  lastClip = { name: crypto.randomUUID(), document: own, clip, text, words };
+  data.setData(CLIP_TYPE, lastClip.name);
+  data.setData("text/plain", text);
+  const { state, isComplete } = documentOfClip(clip);
+  const document = packageBytes(state).toBase64();
+  if (document.length < DOCUMENT_ROOM)
+    data.setData(
+      DOCUMENT_TYPE,
+      JSON.stringify({ startsWhole, endsWhole, cells, isComplete, document }),
+    );
   let room = PICTURE_ROOM;
   leftOut.clear();
-
-  function addressed(src: string): Record<string, string> {
+  const html = writeHtml(withPlacesNamed(withNumbersKept(outline)), ({ bytes, width = 0 }) => {
+    const format = imageInfoOf(bytes)?.extension;
+    if (!format) return undefined;
+    const src = `data:image/${format};base64,${bytes.toBase64()}`;
+    const shown = { width: String(Math.round(width * PIXELS_PER_POINT)) };
     room -= src.length;
-    if (room >= 0) return { src };
+    if (room >= 0) return { src, ...shown };
     const name = crypto.randomUUID();
     leftOut.set(name, src);
-    return { "data-picture": name, alt: "Picture" };
-  }
-
-  function contentOf(piece: Piece): XmlNode[] {
-    const { type, element: object, run } = piece;
-    if (type === "image") {
-      const bytes = pictureBytes(object, state, part.name);
-      const info = bytes && imageInfoOf(bytes);
-      if (!info) return [];
-      const src = `data:image/${info.extension};base64,${bytes.toBase64()}`;
-      const width = Math.round(extentOf(object).width * PIXELS_PER_POINT);
-      return [element("img", { ...addressed(src), ...(width > 0 && { width: String(width) }) })];
-    }
-    const text = textIn(piece);
-    if (text === "") return [];
-    const formatting = formattingOf(child(run, "w:rPr"));
-    return [
-      Object.entries(TAGS).reduce(
-        (inner: XmlNode, [tag, key]) =>
-          formatting[key] ? element(tag, undefined, [inner]) : inner,
-        text === "\n" ? element("br") : text,
-      ),
-    ];
-  }
-  const stretches = selectedStretches(snapshot);
-  const lines = new Map<XmlElement, string>();
-  const paragraphs = selectedPieces(snapshot).map((pieces, index) => {
-    const content = pieces.flatMap(contentOf);
-    const copy = element(
-      "p",
-      { style: "white-space:pre-wrap" },
-      content.length > 0 ? content : [element("br")],
-    );
-    lines.set(copy, lineOf(pieces));
-    return [stretches[index]!.paragraph, copy] as const;
+    return { "data-picture": name, alt: "Picture", ...shown };
   });
-  const copies = new Map(paragraphs);
-  // A paragraph by itself may be in a text box, which is no part of the story around it.
-  const blocks = copies.size > 1 ? inTables(story, copies) : [...copies.values()];
-  data.setData("text/plain", plainTextOf(blocks, lines));
-  data.setData("text/html", blocks.map(markupOf).join(""));
+  data.setData("text/html", html);
 }
 
-/** The text of copied blocks, line by line, with a tab between the cells of a row. */
-function plainTextOf(
-  blocks: readonly XmlElement[],
-  lines: ReadonlyMap<XmlElement, string>,
-): string {
-  const textOfCell = (cell: XmlElement) => plainTextOf(elementsOf(cell), lines);
-  return blocks
-    .flatMap(
-      (block) =>
-        lines.get(block) ??
-        elementsOf(block).map((row) => elementsOf(row).map(textOfCell).join("\t")),
-    )
-    .join("\n");
-}
-
-/**
- * The copies of the paragraphs in a body or cell. Those from several cells of a table are in a table again, which
- * a spreadsheet would otherwise show as one column.
- */
-function inTables(
-  container: XmlElement,
-  copies: ReadonlyMap<XmlElement, XmlElement>,
-): XmlElement[] {
-  return blocksOf(container).flatMap((block) => {
-    if (block.name === "w:p") return copies.get(block) ?? [];
-    const rows = rowsOf(block)
-      .map((row) => cellsOf(row).map((cell) => ({ cell, content: inTables(cell, copies) })))
-      .filter((cells) => cells.some(isCopied));
-    const copied = rows.flat().filter(isCopied);
-    if (copied.length < 2) return copied.flatMap(({ content }) => content);
-    return element(
-      "table",
-      undefined,
-      rows.map((cells) => {
-        // Below or above other rows, the cells that were left out keep the columns in line.
-        const shown = rows.length > 1 ? cells : copied;
-        return element(
-          "tr",
-          undefined,
-          shown.map(({ cell, content }) =>
-            element("td", { colspan: String(columnsOf(cell)) }, content),
-          ),
-        );
-      }),
-    );
-  });
-}
-
-function isCopied({ content }: { content: readonly XmlElement[] }): boolean {
-  return content.length > 0;
+/** The selection as one reads it. What is only a part of its first paragraph has no number, and is no heading. */
+function outlineOfSelection(snapshot: Snapshot, { startsWhole }: Clip): OutlineBlock[] {
+  const { state } = snapshot;
+  const stretches = touchedStretches(snapshot);
+  const pieces = selectedPieces(snapshot);
+  const passage = new Map(
+    stretches.map(({ paragraph }, index) => [
+      paragraph.key,
+      pieces[index]!.filter(({ type }) => !/^(foot|end)note/.test(type ?? "")),
+    ]),
+  );
+  const { paragraph } = stretches[0]!;
+  const { part, ancestors } = mustLocate(state, paragraph.key);
+  // A text box is no part of the story around it.
+  const isInStory = storyAround(state, paragraph.key).includes(paragraph);
+  const story = isInStory ? ancestors[1]! : element("w:body", undefined, [paragraph]);
+  const [first, ...others] = outlineOfPassage(state, part.name, story, passage);
+  if (!first) return [];
+  const isPart = first.kind === "paragraph" && !startsWhole;
+  return [isPart ? { ...first, item: undefined, heading: undefined } : first, ...others];
 }
 
 /**
@@ -230,9 +171,13 @@ export function readPage(data: DataTransfer): Page {
   };
 }
 
-/** The lines of the plain text on the clipboard. */
+/**
+ * The lines of the plain text on the clipboard. In a document, they get numbers and addresses from what they are put
+ * into.
+ */
 export function readLines(data: DataTransfer): string[] {
-  const text = pastedText(data.getData("text/plain"));
+  const copied = data.getData("text/plain");
+  const text = pastedText(copied === lastClip?.text ? lastClip.words : copied);
   return text === "" ? [] : text.split(/\r\n?|\n/);
 }
 
