@@ -57,6 +57,14 @@ test("answers find their calls in any order, and a broken connection fails those
   expect(await host.call("liveDocument", { path: "/again" })).toBe("/again");
 });
 
+test("a document behind another tab has nothing to save, and has to come to the front for a script", async () => {
+  const { folder, use } = await start(() => null);
+  writeFileSync(join(folder, "a.docx"), "");
+  expect(await use("save_document", { path: "a.docx" })).toContain("no unsaved edits");
+  const run = use("run_in_document", { path: "a.docx", script: "() => 1" });
+  await expect(run).rejects.toThrow("Bring it there with open_document");
+});
+
 test("shows a page, opens a document and works in it, as the task that it is", async () => {
   const { folder, server, use, host } = await start((method) => {
     if (method === "liveDocument") return OPEN;
@@ -93,6 +101,7 @@ test("files can be changed while the app can't be reached", async () => {
   await use("write", { path: "a.md", content: "one" });
   expect(readFileSync(join(folder, "a.md"), "utf8")).toBe("one");
   await expect(use("close_tab", {})).rejects.toThrow("can't be reached");
+  await expect(use("save_document", { path: "a.md" })).rejects.toThrow("can't be reached");
 });
 
 test.each([

@@ -19,13 +19,18 @@ export class OpenDocuments {
   }
 
   /** The document that the app shows at this path. An app that can't be reached shows none. */
-  async find(path: string): Promise<LiveDocumentRecord | null> {
-    const canonical = await canonicalise(path).catch(() => null);
-    if (!this.#host || canonical === null) return null;
-    return this.#host.callAsJob("liveDocument", { path: canonical }).catch((error) => {
+  find(path: string): Promise<LiveDocumentRecord | null> {
+    return this.ask(path).catch((error) => {
       if (error instanceof HostUnreachableError) return null;
       throw error;
     });
+  }
+
+  /** Like `find`, but rejects when the app can't be reached. */
+  async ask(path: string): Promise<LiveDocumentRecord | null> {
+    const canonical = await canonicalise(path).catch(() => null);
+    if (!this.#host || canonical === null) return null;
+    return this.#host.callAsJob("liveDocument", { path: canonical });
   }
 
   /**

@@ -27,7 +27,8 @@ export function canvasTools(
   async function openDocument(path: string): Promise<LiveDocumentRecord> {
     const file = await files.toEdit(path);
     const open = await openDocuments.find(file.path);
-    if (!open) throw new Error(`${file.name} is not open. Open it with open_document first.`);
+    if (!open)
+      throw new Error(`${file.name} is not in view. Bring it there with open_document first.`);
     return open;
   }
 
@@ -111,9 +112,12 @@ export function canvasTools(
     changes: true,
     parameters: obj({ path: str({ minLength: 1 }) }),
     async run({ path }, { beginChange }) {
-      const { sessionId } = await openDocument(path);
+      const file = await files.toEdit(path);
+      const open = await openDocuments.ask(file.path);
+      // What leaves the view is saved, also when its tab stays.
+      if (!open) return `${file.name} is not in view, so it has no unsaved edits.`;
       beginChange();
-      const { version, markSavedError } = await host.call("save", { sessionId });
+      const { version, markSavedError } = await host.call("save", { sessionId: open.sessionId });
       const saved = version
         ? `The document is saved as version ${version}.`
         : "The document is saved.";
