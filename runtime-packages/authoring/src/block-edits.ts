@@ -13,14 +13,7 @@ import {
   resolveId,
   summaryAt,
 } from "./blocks.ts";
-import {
-  hasTag,
-  type InlineRun,
-  parseBlocks,
-  parseEditLine,
-  parseRows,
-  withOwnSigns,
-} from "./edit-lines.ts";
+import { hasTag, type InlineRun, parseBlocks, parseEditLine, parseRows } from "./edit-lines.ts";
 import { wordHunks } from "./word-hunks.ts";
 
 /** How a change is recorded. */
@@ -154,7 +147,7 @@ export async function editBlock(
   assertNoMixedTags(id, text, expected);
   // A cell can't be removed, so it can be emptied.
   const isEmptied = kind === "cell" && markdown.trim() === "";
-  const line = isEmptied ? NO_TEXT : parseEditLine(withOwnSigns(markdown, expected));
+  const line = isEmptied ? NO_TEXT : parseEditLine(markdown, expected);
   const fill = expected === "" && !isEmptied ? line.runs : null;
   const written = isEmptied ? [] : withEdgesOf(expected, line.runs);
   const hunks = fill ? [] : wordHunks(expected, written, raised);

@@ -40,6 +40,15 @@ test("the signs of a sum stay, and a list's figures need none", () => {
   expect(textsOf("- 900 Euro Miete\n- 50 Euro Strom")).toEqual(["900 Euro Miete", "50 Euro Strom"]);
 });
 
+test.each([
+  [String.raw`C:\Users\<name>\AppData`, (old: string) => `${old}, then`],
+  [String.raw`C:\Temp\*.txt and C:\*.*`, (old: string) => `(${old}), "${old}"`],
+  [String.raw`\<u>, Mieter*innen*`, (old: string) => `${old}.`],
+  [String.raw`\-x`, (old: string) => `${old} y`],
+])("an edit's line has the signs of the old text as they are: %s", (old, change) => {
+  expect(parseEditLine(change(old), old).runs).toMatchObject([{ text: change(old) }]);
+});
+
 test("an edit's line keeps list syntax as text", () => {
   expect(parseEditLine("- item")).toMatchObject({ list: null, runs: [{ text: "- item" }] });
 });

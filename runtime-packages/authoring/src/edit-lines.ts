@@ -36,6 +36,7 @@ const ESCAPED_TAG = "\ue001";
 
 /** The tags for a line break and for underlining. */
 const TAG = /<(?=br ?\/?>|\/?u>)/g;
+const ESCAPED_TAG_START = /\\<(?=br ?\/?>|\/?u>)/g;
 
 /**
  * The blocks of a Markdown text, at least one. Throws for a table and for a text without any. The language is
@@ -87,9 +88,12 @@ export function parseRows(markdown: string): InlineRun[][][] | null {
   );
 }
 
-/** The new text of an edited block. A heading counts; list and table syntax stays text. */
-export function parseEditLine(markdown: string): WrittenBlock {
-  const lines = linesOf(markdown);
+/**
+ * The new text of an edited block. A heading counts; list and table syntax stays text, and so do the signs in words of
+ * the old text, such as the backslashes and the asterisk in "C:\\Temp\\*.txt".
+ */
+export function parseEditLine(markdown: string, old = ""): WrittenBlock {
+  const lines = linesOf(withOwnSigns(markdown, old));
   if (lines.length === 0) {
     throw new Error("an edit needs the block's new text — to remove a block, use removeBlocks()");
   }
@@ -98,12 +102,14 @@ export function parseEditLine(markdown: string): WrittenBlock {
       `an edit replaces one block's text, and this is ${lines.length} lines — insert the rest after it. A paragraph with a line break inside it cannot be edited by words; use replace-text for words in it.`,
     );
   }
-  return headingOrParagraphOf(lines[0]!);
+  const [line] = lines;
+  const hasOwnBackslash = [old, line!].every((each) => ESCAPED_MARKER.test(each));
+  return hasOwnBackslash ? paragraphOf(line!.trim()) : headingOrParagraphOf(line!);
 }
 
 /** Cuts a line into plain, bold, italic and underlined runs. Only underlining goes together with others. */
 export function parseInline(text: string): InlineRun[] {
-  const line = text.replaceAll("\\*", ESCAPED_ASTERISK).replaceAll("\\<", ESCAPED_TAG);
+  const line = text.replaceAll("\\*", ESCAPED_ASTERISK).replace(ESCAPED_TAG_START, ESCAPED_TAG);
   const runs: InlineRun[] = [];
   const add = (piece: string, bold = false, italic = false) => {
     const text = piece.replaceAll(ESCAPED_ASTERISK, "*").replace(LINE_BREAK, "\n");
@@ -120,14 +126,19 @@ export function parseInline(text: string): InlineRun[] {
   return underlined.map((run) => ({ ...run, text: run.text.replaceAll(ESCAPED_TAG, "<") }));
 }
 
-/** Escapes the signs that a block's old text has, too: the asterisks of its words, and its tags, are characters. */
-export function withOwnSigns(markdown: string, old: string): string {
-  const text = hasTag(old) ? markdown.replace(TAG, "\\<") : markdown;
+/** Holds the signs that a block's old text has, too: the asterisks of its words, and its tags, are characters. */
+function withOwnSigns(markdown: string, old: string): string {
+  const text = hasTag(old) ? markdown.replace(TAG, ESCAPED_TAG) : markdown;
   if (!old.includes("*")) return text;
-  const words = new Set(old.split(/\s+/).filter((word) => word.includes("*")));
+  const words = new Set(old.split(/\s+/).map(withoutPunctuation));
   return text.replace(/\S+/g, (word) =>
-    words.has(word) ? word.replace(/(?<!\\)\*/g, "\\*") : word,
+    words.has(withoutPunctuation(word)) ? word.replaceAll("*", ESCAPED_ASTERISK) : word,
   );
+}
+
+/** A word without the signs that may change around it. */
+function withoutPunctuation(word: string): string {
+  return word.replace(/^["'“”„‘«([]+|(?<!["'“”’»)\].,:;!?])["'“”’»)\].,:;!?]+$/g, "");
 }
 
 /** Whether a plain text has a tag that would stand for formatting in Markdown. */
@@ -150,12 +161,15 @@ function linesOf(markdown: string): string[] {
   return markdown.split(/\r?\n/).filter((line) => line.trim() !== "");
 }
 
+function paragraphOf(text: string, isProse = opensWithFigure(text)): WrittenBlock {
+  return { style: null, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
+}
+
 function headingOrParagraphOf(line: string, language?: Language): WrittenBlock {
   const heading = HEADING.exec(line);
   if (!heading) {
     const text = line.replace(ESCAPED_MARKER, "$1$2").trim();
-    const isProse = text !== line.trim() || opensWithFigure(text, language);
-    return { style: null, list: null, runs: parseInline(text), ...(isProse && { isProse }) };
+    return paragraphOf(text, text !== line.trim() || opensWithFigure(text, language));
   }
   const style = HEADING_STYLES[heading[1]!.length - 1]!;
   const text = heading[2]!;

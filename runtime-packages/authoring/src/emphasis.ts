@@ -5,7 +5,7 @@ import { BODY_ELEMENTS } from "@kyr/docx-model/pointers.ts";
 import { figuresOnTheLine } from "@kyr/node-kit/raised-figures.ts";
 import { asTyped } from "@kyr/node-kit/typed-characters.ts";
 import type { BlockPath } from "./blocks.ts";
-import { parseEditLine, withOwnSigns } from "./edit-lines.ts";
+import { parseEditLine } from "./edit-lines.ts";
 
 /** A piece of a paragraph's plain text, and the formatting that it is to get. */
 export interface FormattedPiece {
@@ -29,7 +29,7 @@ export function differingEmphasis(
   );
   const texts = segments.map((segment) => segmentText(segment, "plain"));
   const present = texts.join("");
-  const { runs } = parseEditLine(withOwnSigns(markdown, present));
+  const { runs } = parseEditLine(markdown, present);
   const written = runs.map(({ text }) => text).join("");
   const plain = (text: string) => figuresOnTheLine(asTyped(text)).trim();
   if (plain(written) !== plain(present)) return [];

@@ -246,8 +246,11 @@ async function inItsCharacters(document: AuthoringDocument, written: string): Pr
   return withBoxesOf(text, typesetLike(text, written));
 }
 
-function withoutShownMarkup(written: string): string {
-  return written.replace(SHOWN_MARKUP, "").replace(SHOWN_CHANGE, "$1");
+/** A new text without the marks that reading adds, but with those that the old one has as text. */
+function withoutShownMarkup(written: string, old = ""): string {
+  return written
+    .replace(SHOWN_MARKUP, (mark) => (old.includes(mark) ? mark : ""))
+    .replace(SHOWN_CHANGE, "$1");
 }
 
 /** A block's new text without the markup and the number that were copied from a read. */
@@ -263,7 +266,7 @@ async function withoutWhatReadAdds(
   const mark = headingMark((await headingLevelsOf(document)).get(pointer));
   const shown = written.trimStart();
   const unmarked = mark && shown.startsWith(mark) ? shown.slice(mark.length) : written;
-  const text = withSigns(withoutShownMarkup(unmarked).replace(CLAUSE_MARKER, ""));
+  const text = withSigns(withoutShownMarkup(unmarked, target.text).replace(CLAUSE_MARKER, ""));
   const place = target.kind === "cell" ? `${pointer}/elements/0` : pointer;
   if ((await bulletedIn(document)).has(place)) {
     return TYPED_BULLET.test(target.text) ? text : text.replace(TYPED_BULLET, "");
