@@ -398,7 +398,7 @@ function copiedFrom(root: ShadowRoot): DataTransfer {
 test("other programs get headings, numbers, points and links, and words without them", async () => {
   const address = (text: string, target: string) => field(` HYPERLINK "${target}" `, text);
   const body = [
-    paragraph("Terms", '<w:pStyle w:val="Heading1"/>'),
+    listItem("Terms").replace("<w:pPr>", '<w:pPr><w:pStyle w:val="Heading1"/>'),
     listItem("Rent"),
     listItem("It is due monthly.", 1, 1),
     listItem(["See ", address("our list", "https://a.example/list"), " and above."], 1, 1),
@@ -413,23 +413,23 @@ test("other programs get headings, numbers, points and links, and words without 
   const all = copiedFrom(root);
   expect(all.getData("text/plain")).toBe(
     [
-      "Terms",
-      "1. Rent",
-      "1.1. It is due monthly.",
-      "1.2. See our list <https://a.example/list> and above.",
-      "2. www.b.example",
+      "1. Terms",
+      "2. Rent",
+      "2.1. It is due monthly.",
+      "2.2. See our list <https://a.example/list> and above.",
+      "3. www.b.example",
       "- Not this",
       "  - Keys",
     ].join("\n"),
   );
   expect(all.getData("text/html").replace(/ style="[^"]*"/g, "")).toBe(
-    '<h1>Terms</h1><p>1. Rent</p><p>1.1. It is due monthly.</p><p>1.2. See <a href="https://a.example/list">our list</a> and above.</p><p>2. <a href="https://www.b.example/">www.b.example</a></p><ul><li>Not this<ul><li>Keys</li></ul></li></ul>',
+    '<h1>1. Terms</h1><p>2. Rent</p><p>2.1. It is due monthly.</p><p>2.2. See <a href="https://a.example/list">our list</a> and above.</p><p>3. <a href="https://www.b.example/">www.b.example</a></p><ul><li>Not this<ul><li>Keys</li></ul></li></ul>',
   );
   select([3, 4], [3, 12]);
   const words = copiedFrom(root);
   expect(words.getData("text/plain")).toBe("our list");
   expect(words.getData("text/html")).toContain('><a href="https://a.example/list">our list</a><');
-  expect(words.getData("text/html")).not.toContain("1.2");
+  expect(words.getData("text/html")).not.toContain("2.2");
 });
 
 test("pasted without formatting into a document, a clause has only its words", async () => {

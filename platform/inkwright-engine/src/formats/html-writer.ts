@@ -1,7 +1,9 @@
 import { markupOf } from "../xml/serialize.ts";
 import { element, type XmlElement, type XmlNode } from "../xml/tree.ts";
+import { withNumberInText, withNumbersKept } from "./kept-numbers.ts";
 import type { CellLook, Stroke } from "./looks.ts";
 import {
+  mapParagraphs,
   type OutlineBlock,
   type OutlineCell,
   type OutlineList,
@@ -13,6 +15,7 @@ import {
   startOf,
   withListsNested,
 } from "./outline.ts";
+import { withPlacesNamed } from "./places.ts";
 
 /** What emphasis looks like in HTML, from the outermost kind to the innermost. */
 const TAGS = [
@@ -48,9 +51,7 @@ export function writeHtml(
       ...(start !== 1 && { start: String(start) }),
     };
     const items = entries.map(({ paragraph, lists }) =>
-      paragraph.heading
-        ? element("li", undefined, [paragraphOf(paragraph), ...lists.map(listOf)])
-        : paragraphOf(paragraph, "li", lists.map(listOf)),
+      paragraphOf(paragraph, "li", lists.map(listOf)),
     );
     return element(isNumbered ? "ol" : "ul", isNumbered ? numbering : undefined, items);
   }
@@ -106,7 +107,11 @@ export function writeHtml(
     );
   }
 
-  return elementsFor(outline).map(markupOf).join("");
+  // The number of a list would stand small beside a heading.
+  const titled = mapParagraphs(outline, (each) => (each.heading ? withNumberInText(each) : each));
+  return elementsFor(withPlacesNamed(withNumbersKept(titled)))
+    .map(markupOf)
+    .join("");
 }
 
 function linesOf(look: CellLook): string {

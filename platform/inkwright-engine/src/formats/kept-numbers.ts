@@ -5,6 +5,7 @@ import {
   mapParagraphs,
   type OutlineBlock,
   type OutlineItem,
+  type OutlineParagraph,
   startOf,
 } from "./outline.ts";
 
@@ -17,12 +18,17 @@ export function withNumbersKept(outline: readonly OutlineBlock[]): OutlineBlock[
   const lists = Map.groupBy(items, ({ id }) => id);
   const asText = new Set(lists.keys().filter((id) => !isCountedPlainly(lists.get(id)!)));
 
-  return mapParagraphs(outline, (block) => {
-    const { item, ...paragraph } = block;
-    if (item?.kind !== "numbered" || !asText.has(item.id)) return block;
-    const number = item.label ? [{ text: `${item.label} ` }] : [];
-    return { ...paragraph, spans: [...number, ...paragraph.spans] };
-  });
+  return mapParagraphs(outline, (paragraph) =>
+    paragraph.item && asText.has(paragraph.item.id) ? withNumberInText(paragraph) : paragraph,
+  );
+}
+
+/** A paragraph with the number of its list, if it has one, as the beginning of its text. */
+export function withNumberInText(paragraph: OutlineParagraph): OutlineParagraph {
+  const { item, ...others } = paragraph;
+  if (item?.kind !== "numbered") return paragraph;
+  const number = item.label ? [{ text: `${item.label} ` }] : [];
+  return { ...others, spans: [...number, ...others.spans] };
 }
 
 function isCountedPlainly(items: readonly OutlineItem[]): boolean {

@@ -1,9 +1,7 @@
 import { hasDefinitionsOf } from "../../edits/transplant.ts";
 import { writeHtml } from "../../formats/html-writer.ts";
-import { withNumbersKept } from "../../formats/kept-numbers.ts";
 import type { OutlineBlock, OutlinePicture } from "../../formats/outline.ts";
 import { outlineOfPassage } from "../../formats/outline-reader.ts";
-import { withPlacesNamed } from "../../formats/places.ts";
 import { writeText } from "../../formats/text-writer.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
 import { mustLocate } from "../../model/stories.ts";
@@ -75,7 +73,7 @@ export function writeSelection({ snapshot, document: own }: Session, data: DataT
     );
   let room = PICTURE_ROOM;
   leftOut.clear();
-  const html = writeHtml(withPlacesNamed(withNumbersKept(outline)), ({ bytes, width = 0 }) => {
+  const html = writeHtml(outline, ({ bytes, width = 0 }) => {
     const format = imageInfoOf(bytes)?.extension;
     if (!format) return undefined;
     const src = `data:image/${format};base64,${bytes.toBase64()}`;
