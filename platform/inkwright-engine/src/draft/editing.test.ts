@@ -101,10 +101,10 @@ const TEXT_EDITS: [string, string[], string | undefined, (view: TextView) => unk
   ],
   [
     "part of a field leaves its characters",
-    [field("X", "12")],
+    [field("FORMTEXT", "12")],
     undefined,
     (view) => view.setText("", range(0, 1)),
-    '<r><fldChar fldCharType="begin"/></r><r><instrText>X</instrText></r><r><fldChar fldCharType="separate"/></r><r><t>2</t></r><r><fldChar fldCharType="end"/></r>',
+    '<r><fldChar fldCharType="begin"/></r><r><instrText>FORMTEXT</instrText></r><r><fldChar fldCharType="separate"/></r><r><t>2</t></r><r><fldChar fldCharType="end"/></r>',
   ],
   [
     "a new word stays out of a link",

@@ -14,8 +14,8 @@ import { mixedDocument } from "../testing/mixed-document.ts";
 import { editRandomly, fingerprintOf } from "../testing/random-edits.ts";
 
 const SEEDS = Array.from({ length: 150 }, (_, seed) => seed);
-const SKELETON =
-  /<(bookmark\w+|comment\w+|sectPr|pStyle|jc|hyperlink|sdt|fldSimple|tbl|p)\b[^>/]*/g;
+/** Fields are compared by what they are: a simple one in which somebody wrote comes back with characters. */
+const SKELETON = /<(bookmark\w+|comment\w+|sectPr|pStyle|jc|hyperlink|sdt|tbl|p)\b[^>/]*/g;
 
 async function editedWith(seed: number, author?: string) {
   const document = await open(mixedDocument());

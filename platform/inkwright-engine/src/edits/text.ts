@@ -1,3 +1,5 @@
+import { isComputed } from "../model/computed-fields.ts";
+import { instructionIn } from "../model/field-instructions.ts";
 import {
   deletionOf,
   fieldPartOf,
@@ -227,13 +229,13 @@ export function replaceRange(
   return replaceContent(paragraph, range, contentOfText(text), editing, true);
 }
 
-/** Whether the range has all text of a field that an update would write anew. Links and form fields keep theirs. */
+/** Whether the range has all text of a field that programs write anew. Links and form fields keep theirs. */
 function hasWholeUpdatedField(leaves: readonly Leaf[], range: TextRange): boolean {
   const code = [...doomedLeaves(leaves, range, false)]
     .filter(({ element }) => element.name === "w:instrText")
     .map(({ element }) => characterDataOf(element))
     .join("");
-  return code !== "" && !/^\s*(HYPERLINK|FORMTEXT)\b/i.test(code);
+  return isComputed(instructionIn(code));
 }
 
 /** The outer wrappers, up to the first that doesn't match. */

@@ -15,6 +15,7 @@ import { child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
 import { withFieldsRenewed } from "./field-renewal.ts";
+import { withFormulasFollowing } from "./followed-formulas.ts";
 import { paragraphBuilder, withLeaves } from "./leaves.ts";
 import { withoutLostTargets } from "./lost-references.ts";
 import { replaceElements } from "./rewrite.ts";
@@ -37,13 +38,14 @@ export function withFieldsSettled(
   return withResultsRenewed(before, withWritingKept(before, after, editing));
 }
 
-/** The document after an edit, in which the fields that the edit wrote in are text. */
+/** The document after an edit, in which the fields that it wrote in are text, and formulas follow their cells. */
 export function withWritingKept(
   before: PackageState,
   after: PackageState,
   editing: Editing,
 ): PackageState {
-  return withWrittenFields(before, withoutTornFields(before, after, editing), editing);
+  const whole = withoutTornFields(before, after, editing);
+  return withFormulasFollowing(withWrittenFields(before, whole, editing), before);
 }
 
 /** The document after edits, with what its fields and its tables of contents read now. */
@@ -217,6 +219,7 @@ function leavesOf({ field, paragraph }: Earlier, wrappers: readonly XmlElement[]
     type: null,
     text: "",
   });
-  const opening = [character("begin"), code, character("separate")].map(unseen);
+  const begin = { ...character("begin"), key: simple.key };
+  const opening = [begin, code, character("separate")].map(unseen);
   return [...opening, ...leaves, unseen(character("end"))];
 }

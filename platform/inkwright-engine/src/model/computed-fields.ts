@@ -1,15 +1,14 @@
-// The fields whose results the engine works out itself: references, captions' numbers, titles, dates and times.
+// The fields whose results programs work out. The engine does so for references, captions' numbers, titles and dates.
 import type { PackageState } from "../package/package.ts";
 import { wasReadWithoutFields } from "../xml/parse.ts";
-import { cached, characterDataOf, descendant, type XmlElement } from "../xml/tree.ts";
+import { cached, descendant, type XmlElement } from "../xml/tree.ts";
 import { paragraphsOf } from "./blocks.ts";
 import { type Instruction, instructionIn } from "./field-instructions.ts";
+import { fieldsIn, isSimpleField } from "./fields.ts";
 import { storyPartsOf } from "./parts.ts";
 import {
   deletionOf,
-  fieldPartOf,
   isDeletionMark,
-  isFieldCode,
   type Leaf,
   type Piece,
   piecesOf,
@@ -20,11 +19,14 @@ import { isTrue } from "./properties.ts";
 /** A field that lies in one paragraph. */
 export interface ComputedField {
   readonly instruction: Instruction;
+  readonly code: string;
   /** The key of the element that it begins with, which stays the same through edits. */
   readonly key: number;
   /** Where it stands among the paragraph's pieces, its characters included. */
   readonly first: number;
   readonly last: number;
+  /** Where its result begins. */
+  readonly resultAt: number;
   /** The pieces of its result that are not marked as deleted. */
   readonly result: readonly Piece[];
   /** What they read. */
@@ -35,7 +37,17 @@ export interface ComputedField {
   readonly isOpen: boolean;
 }
 
-const COMPUTED = new Set(["ref", "seq", "styleref", "date", "time", "pageref"]);
+/** Links, forms, lists of headings and the like, and fields of other programs, keep what somebody writes in them. */
+const KEPT = new Set(
+  "hyperlink formtext formcheckbox formdropdown macrobutton gotobutton addin control embed toc toa index rd tc xe ta".split(
+    " ",
+  ),
+);
+
+/** Whether programs write the result of such a field anew, over what somebody wrote there. */
+export function isComputed({ keyword }: Instruction): boolean {
+  return keyword !== "" && !KEPT.has(keyword);
+}
 
 /** The paragraphs that have fields, of all stories, each followed by those of its text boxes. */
 export const paragraphsWithFields = cached((state: PackageState): readonly XmlElement[] => {
@@ -82,80 +94,44 @@ export function isClock(field: ComputedField): boolean {
   return isDate(field) && (picture ? /[hs]|(?-i:m)/i.test(picture) : keyword === "time");
 }
 
-interface OpenField {
-  /** Its first character, or the whole element of a simple field. */
-  readonly opening: XmlElement;
-  readonly first: number;
-  /** Where its result begins. */
-  separator: number | undefined;
-  code: string;
-  /** Whether another field lies in it. Then its result isn't only its own. */
-  hasOthers: boolean;
-  /** Whether it lies in the code of another field. */
-  readonly isInCode: boolean;
-}
-
-/** The computed fields of a paragraph, in the order of their ends. Broken ones are left out. */
+/**
+ * The fields of a paragraph whose results programs write anew, in their order. Those that lie in another one's code
+ * are a part of that, and one around others isn't only its own.
+ */
 export const computedFieldsIn = cached((paragraph: XmlElement): readonly ComputedField[] => {
   const pieces = piecesOf(paragraph);
-  const found: ComputedField[] = [];
-  const open: OpenField[] = [];
-  let entered: XmlElement | undefined;
-
-  function begin(opening: XmlElement, first: number, code?: string): void {
-    const outer = open.at(-1);
-    if (outer) outer.hasOthers = true;
-    const isInCode = outer !== undefined && (outer.isInCode || outer.separator === undefined);
-    const separator = code === undefined ? undefined : first;
-    open.push({ opening, first, separator, code: code ?? "", hasOthers: false, isInCode });
-  }
-
-  function close(resultEnd: number, last = resultEnd): void {
-    const { opening, first, separator, code, hasOthers, isInCode } = open.pop()!;
+  return fieldsIn(paragraph).flatMap((extent): ComputedField | [] => {
+    const { opening, code, isInCode, hasFieldsInCode, hasFieldsInResult } = extent;
     const instruction = instructionIn(code);
-    if (hasOthers || isInCode || !COMPUTED.has(instruction.keyword)) return;
-    const shown = pieces.slice(separator ?? resultEnd, resultEnd).filter(({ text }) => text !== "");
+    if (!extent.last || isInCode || hasFieldsInResult || !isComputed(instruction)) return [];
+    const [first, last] = [extent.first.piece, extent.last.piece];
+    // A simple field without content has no place for a result.
+    if (isSimpleField(pieces[first]!.element)) return [];
+    const resultAt = extent.result?.piece ?? last;
+    const shown = pieces.slice(resultAt, last + 1).filter(({ text }) => text !== "");
     const result = shown.filter((piece) => !deletionOf(piece));
     const isText = result.every(({ type }) => type === "text" || type === "tab");
-    found.push({
+    return {
       instruction,
+      code,
       key: opening.key,
       first,
       last,
+      resultAt,
       result,
       text: result.map(({ text }) => text).join(""),
       isDeleted: outerWrappers(pieces[first]!, opening.key).some(isDeletionMark),
       isOpen:
         isText &&
+        !hasFieldsInCode &&
         (result.length > 0 || shown.length === 0) &&
         !isTrue(opening.attributes["w:fldLock"]),
-    });
-  }
-
-  pieces.forEach(({ element, wrappers }, index) => {
-    const simple = wrappers.findLast(({ name }) => name === "w:fldSimple");
-    if (isSimple(open.at(-1)) && open.at(-1)!.opening !== simple) close(index, index - 1);
-    if (simple && simple !== entered) begin(simple, index, simple.attributes["w:instr"] ?? "");
-    entered = simple;
-    const part = fieldPartOf(element);
-    const innermost = open.at(-1);
-    if (part === "begin") begin(element, index);
-    else if (!innermost || isSimple(innermost)) return;
-    else if (part === "separate") innermost.separator ??= index + 1;
-    else if (part === "end") close(index);
-    else if (isFieldCode(element) && innermost.separator === undefined)
-      innermost.code += characterDataOf(element);
+    };
   });
-  if (isSimple(open.at(-1))) close(pieces.length, pieces.length - 1);
-  return found;
 });
 
 /** What stands around the field with this key, which begins with this leaf. */
 export function outerWrappers({ wrappers }: Leaf, key: number): readonly XmlElement[] {
   const simple = wrappers.findIndex((each) => each.key === key);
   return simple < 0 ? wrappers : wrappers.slice(0, simple);
-}
-
-function isSimple(field: OpenField | undefined): boolean {
-  return field?.opening.name === "w:fldSimple";
 }

@@ -1,9 +1,11 @@
 /** What a field is told to do, such as `REF _Ref1 \r \h`. */
 export interface Instruction {
-  /** In lower case. */
+  /** In lower case; "=" for a formula. */
   readonly keyword: string;
-  /** What follows the keyword, up to the first switch. */
+  /** What follows the keyword. */
   readonly target: string | undefined;
+  /** Whether more than one thing follows the keyword before the first switch. */
+  readonly hasMoreTargets: boolean;
   /** The switches without their backslashes, such as "r" or "*", each with the values that follow it. */
   readonly switches: ReadonlyMap<string, readonly string[]>;
 }
@@ -13,18 +15,24 @@ const TOKEN = /["“”„]([^"“”„]*)["“”„]?|\\(\S)|[^\s"“”„\\
 
 /** Reads a field's code. */
 export function instructionIn(code: string): Instruction {
-  const [keyword, ...tokens] = code.matchAll(TOKEN);
+  const [first, ...tokens] = code.matchAll(TOKEN);
   const switches = new Map<string, string[]>();
-  let target: string | undefined;
-  let values: string[] | undefined;
+  const targets: string[] = [];
+  let values = targets;
   for (const [word, quoted, name] of tokens) {
-    if (name !== undefined) {
+    if (name === undefined) values.push(quoted ?? word);
+    else {
       values = switches.get(name) ?? [];
       switches.set(name, values);
-    } else if (values) values.push(quoted ?? word);
-    else target ??= quoted ?? word;
+    }
   }
-  return { keyword: keyword?.[0].toLowerCase() ?? "", target, switches };
+  const keyword = first?.[0].toLowerCase() ?? "";
+  return {
+    keyword: keyword.startsWith("=") ? "=" : keyword,
+    target: targets[0],
+    hasMoreTargets: targets.length > 1,
+    switches,
+  };
 }
 
 /** Where a `HYPERLINK` leads: an address, or "#" and the name of a bookmark. */
@@ -37,25 +45,43 @@ export function hyperlinkTarget({
   return (keyword === "hyperlink" && (place ? `${target}#${place}` : target)) || undefined;
 }
 
-const NUMBER_FORMATS: Record<string, string> = {
-  arabic: "decimal",
-  ROMAN: "upperRoman",
-  roman: "lowerRoman",
-  ALPHABETIC: "upperLetter",
-  alphabetic: "lowerLetter",
-  arabicdash: "numberInDash",
-  cardtext: "cardinalText",
-  ordtext: "ordinalText",
-  ordinal: "ordinal",
-};
+const NUMBER_FORMATS = new Map([
+  ["arabic", "decimal"],
+  ["ROMAN", "upperRoman"],
+  ["roman", "lowerRoman"],
+  ["ALPHABETIC", "upperLetter"],
+  ["alphabetic", "lowerLetter"],
+  ["arabicdash", "numberInDash"],
+  ["cardtext", "cardinalText"],
+  ["ordtext", "ordinalText"],
+  ["ordinal", "ordinal"],
+]);
+
+/** Formats that the language of the text decides. */
+const FORMATS_IN_WORDS = new Set(["cardinalText", "ordinalText", "ordinal"]);
+
+/** What else an instruction says about its result: the letters and the look. */
+const OTHER_FORMATS = new Set("upper lower caps firstcap mergeformat charformat".split(" "));
 
 /** The `w:numFmt` in which the instruction wants a number, if it says so. */
 export function numberFormatIn({ switches }: Instruction): string | undefined {
-  const formats = (switches.get("*") ?? []).flatMap((name) => {
-    const sized = /^[A-Z]/.test(name) ? name.toUpperCase() : name.toLowerCase();
-    return NUMBER_FORMATS[sized] ?? NUMBER_FORMATS[name.toLowerCase()] ?? [];
+  return switches
+    .get("*")
+    ?.map(numberFormatNamed)
+    .find((format) => format !== undefined);
+}
+
+/** Whether a number reads in the format that the instruction wants as a word processor writes it. */
+export function hasKnownFormat({ switches }: Instruction): boolean {
+  return (switches.get("*") ?? []).every((name) => {
+    const format = numberFormatNamed(name);
+    return format ? !FORMATS_IN_WORDS.has(format) : OTHER_FORMATS.has(name.toLowerCase());
   });
-  return formats[0];
+}
+
+function numberFormatNamed(name: string): string | undefined {
+  const sized = /^[A-Z]/.test(name) ? name.toUpperCase() : name.toLowerCase();
+  return NUMBER_FORMATS.get(sized) ?? NUMBER_FORMATS.get(name.toLowerCase());
 }
 
 /** The switches by which a reference to a style states the number of the paragraph instead of its text. */

@@ -5,7 +5,12 @@ import { bookmarkedParagraphs, bookmarkedPieces } from "./bookmarks.ts";
 import { type ComputedField, computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
 import { headingTextOf } from "./contents-lines.ts";
 import { dateByPicture } from "./date-pictures.ts";
-import { numberFormatIn, repeatedTitle, withLettersOf } from "./field-instructions.ts";
+import {
+  hasKnownFormat,
+  numberFormatIn,
+  repeatedTitle,
+  withLettersOf,
+} from "./field-instructions.ts";
 import { valueIn } from "./layers.ts";
 import { lookOf, runLayers } from "./look.ts";
 import { formatNumber } from "./number-formats.ts";
@@ -31,6 +36,9 @@ const PLAIN_SWITCHES = new Set(["h", "*", ...NUMBER_SWITCHES.keys()]);
 const MOST_NESTED = 20;
 const LONGEST_RESULT = 2000;
 
+/** How long all results may be together. A small file could otherwise become one that is too large to be read. */
+const MOST_TEXT = 10_000_000;
+
 /** Works out the fields of a document, for this moment. */
 export function fieldReader(state: PackageState, now: Date): FieldReader {
   const paragraphs = paragraphsWithFields(state);
@@ -42,6 +50,7 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
   const pending = new Set<ComputedField>();
   const known = new Map<ComputedField, string | undefined>();
   const texts = new Map<string, string | undefined>();
+  let textLeft = MOST_TEXT;
 
   function dateIn({ instruction, first, result }: ComputedField, paragraph: XmlElement) {
     const { switches, keyword } = instruction;
@@ -109,8 +118,9 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
     pending.add(field);
     const result = resultOf(field, paragraph);
     pending.delete(field);
-    const isUsable = result !== undefined && result.length <= LONGEST_RESULT;
+    const isUsable = result !== undefined && result.length <= Math.min(LONGEST_RESULT, textLeft);
     const text = isUsable ? withLettersOf(field.instruction, result) : undefined;
+    textLeft -= text?.length ?? 0;
     known.set(field, text);
     return text;
   }
@@ -136,8 +146,9 @@ function countedCaptions(state: PackageState, paragraphs: readonly XmlElement[])
   let headings: readonly number[] = [];
   for (const paragraph of paragraphs) {
     for (const field of computedFieldsIn(paragraph)) {
-      const { keyword, target, switches } = field.instruction;
-      if (keyword !== "seq" || !target) continue;
+      const { keyword, target, switches, hasMoreTargets } = field.instruction;
+      // With a bookmark behind the name, it repeats the number that stands there.
+      if (keyword !== "seq" || !target || hasMoreTargets) continue;
       const name = target.toLowerCase();
       const level = Number(switches.get("s")?.[0]);
       if (level) headings = chapters().get(paragraph) ?? headings;
@@ -148,7 +159,7 @@ function countedCaptions(state: PackageState, paragraphs: readonly XmlElement[])
       const next = switches.has("c") ? before : before + 1;
       const number = Number.isSafeInteger(start) ? start : next;
       counts.set(name, { number, chapter });
-      if (!switches.has("h"))
+      if (!switches.has("h") && hasKnownFormat(field.instruction))
         numbers.set(field, formatNumber(number, numberFormatIn(field.instruction) ?? "decimal"));
     }
   }

@@ -1,8 +1,8 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
-import { type Anchor, anchorsBetween, type ListPoint } from "./anchors.ts";
+import { type Anchor, anchorsBetween } from "./anchors.ts";
 import { hyperlinkTarget, type Instruction, instructionIn } from "./field-instructions.ts";
-import { fieldPartOf, isFieldCode, type Piece, piecesOf } from "./pieces.ts";
+import { fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
 /** A field, and where its result stands. */
@@ -13,10 +13,28 @@ export interface Field {
   readonly anchors: readonly Anchor[];
 }
 
-interface Span {
-  instruction: string;
-  from: ListPoint;
-  to?: ListPoint;
+/** A piece among those of some paragraphs. */
+interface Place {
+  readonly paragraph: number;
+  readonly piece: number;
+}
+
+/** A field as it stands in the markup. Fields may lie in the code and in the result of others. */
+export interface FieldExtent {
+  /** Its first character, or the whole element of a simple field. */
+  readonly opening: XmlElement;
+  readonly outer: FieldExtent | undefined;
+  /** Whether it is a part of another field's code. */
+  readonly isInCode: boolean;
+  readonly first: Place;
+  /** Its last piece. A field without an end is broken. */
+  last: Place | undefined;
+  /** Its own code, without that of fields in it. */
+  code: string;
+  /** Its first piece behind the code, unless it has never had a result. */
+  result: Place | undefined;
+  hasFieldsInCode: boolean;
+  hasFieldsInResult: boolean;
 }
 
 const TYPES = new Map([
@@ -24,39 +42,87 @@ const TYPES = new Map([
   ["numpages", "pageCount"],
 ]);
 
+/** The fields that begin in these paragraphs, in this order, and the innermost one around each element. */
+function readFields(paragraphs: readonly XmlElement[]) {
+  const fields: FieldExtent[] = [];
+  const around = new Map<XmlElement, FieldExtent>();
+  const entered = new Set<XmlElement>();
+  const open: FieldExtent[] = [];
+
+  function begin(opening: XmlElement, first: Place): void {
+    const outer = open.at(-1);
+    const isSimple = isSimpleField(opening);
+    if (outer?.result) outer.hasFieldsInResult = true;
+    else if (outer) outer.hasFieldsInCode = true;
+    const field: FieldExtent = {
+      opening,
+      outer,
+      isInCode: outer !== undefined && (outer.isInCode || !outer.result),
+      first,
+      last: undefined,
+      code: isSimple ? (opening.attributes["w:instr"] ?? "") : "",
+      result: isSimple ? first : undefined,
+      hasFieldsInCode: false,
+      hasFieldsInResult: false,
+    };
+    fields.push(field);
+    open.push(field);
+  }
+
+  /** Ends the simple fields that this piece isn't in. */
+  function leaveSimpleFields({ paragraph, piece }: Place, around: readonly XmlElement[]): void {
+    for (let field = open.at(-1); field; field = open.at(-1)) {
+      if (!isSimpleField(field.opening) || around.includes(field.opening)) return;
+      open.pop()!.last = { paragraph, piece: piece - 1 };
+    }
+  }
+
+  paragraphs.forEach((own, paragraph) => {
+    const pieces = piecesOf(own);
+    pieces.forEach(({ element, wrappers }, piece) => {
+      const place = { paragraph, piece };
+      const elements = [...wrappers, element];
+      leaveSimpleFields(place, elements);
+      for (const each of elements) {
+        if (!isSimpleField(each) || entered.has(each)) continue;
+        entered.add(each);
+        begin(each, place);
+      }
+      const part = fieldPartOf(element);
+      if (part === "begin") begin(element, place);
+      const field = open.at(-1);
+      if (!field) return;
+      around.set(element, field);
+      if (isSimpleField(field.opening)) return;
+      if (part === "separate") field.result ??= { paragraph, piece: piece + 1 };
+      if (part === "end") open.pop()!.last = place;
+      if (isFieldCode(element) && !field.result) field.code += characterDataOf(element);
+    });
+    leaveSimpleFields({ paragraph, piece: pieces.length }, []);
+  });
+  return { fields, around };
+}
+
+const fieldsWithin = cached((paragraph: XmlElement) => readFields([paragraph]));
+
+/** The fields that begin in a paragraph. */
+export function fieldsIn(paragraph: XmlElement): readonly FieldExtent[] {
+  return fieldsWithin(paragraph).fields;
+}
+
 /** The fields of all stories, in the order of their beginnings. */
 export function fieldsOf(state: PackageState): Field[] {
   const paragraphs = allParagraphsOf(state);
-  const spans: Span[] = [];
-  const open: Span[] = [];
-  const simple = new Map<XmlElement, Span>();
-  paragraphs.forEach((paragraph, index) => {
-    for (const { element, wrappers, begin, end } of piecesOf(paragraph)) {
-      const field = element.name === "w:fldSimple" ? element : wrappers.findLast(isSimpleField);
-      if (field) {
-        const instruction = field.attributes["w:instr"] ?? "";
-        const span = simple.get(field) ?? { instruction, from: { index, offset: begin } };
-        if (!span.to) spans.push(span);
-        span.to = { index, offset: end };
-        simple.set(field, span);
-      }
-      const part = fieldPartOf(element);
-      const innermost = open.at(-1);
-      if (part === "begin") {
-        open.push({ instruction: "", from: { index, offset: begin } });
-        spans.push(open.at(-1)!);
-      } else if (innermost && part === "end") {
-        open.pop()!.to = { index, offset: end };
-      } else if (innermost && isFieldCode(element)) {
-        innermost.instruction += characterDataOf(element);
-      }
-    }
-  });
-  return spans.flatMap(({ instruction, from, to }) => {
-    if (!to) return [];
-    const keyword = /^\s*(\S*)/.exec(instruction)![1]!.toLowerCase();
-    const anchors = anchorsBetween(paragraphs, from, to);
-    return { type: TYPES.get(keyword) ?? keyword, instruction: instruction.trim(), anchors };
+  return readFields(paragraphs).fields.flatMap(({ code, first, last }) => {
+    if (!last) return [];
+    const pieceAt = ({ paragraph, piece }: Place) => piecesOf(paragraphs[paragraph]!)[piece]!;
+    const keyword = /^\s*(\S*)/.exec(code)![1]!.toLowerCase();
+    const anchors = anchorsBetween(
+      paragraphs,
+      { index: first.paragraph, offset: pieceAt(first).begin },
+      { index: last.paragraph, offset: pieceAt(last).end },
+    );
+    return { type: TYPES.get(keyword) ?? keyword, instruction: code.trim(), anchors };
   });
 }
 
@@ -67,20 +133,13 @@ export function fieldsOf(state: PackageState): Field[] {
 export function fieldPartsAcross(paragraphs: readonly XmlElement[]) {
   const across = new Set<XmlElement>();
   const broken = new Set<XmlElement>();
-  const open: { paragraph: XmlElement; parts: XmlElement[] }[] = [];
-  for (const paragraph of paragraphs) {
-    for (const { element } of piecesOf(paragraph)) {
-      const part = fieldPartOf(element);
-      if (part === "begin") open.push({ paragraph, parts: [] });
-      else if (!part && !isFieldCode(element)) continue;
-      const field = open.at(-1);
-      if (!field) broken.add(element);
-      else field.parts.push(element);
-      if (part === "end" && open.pop() && field!.paragraph !== paragraph)
-        for (const each of field!.parts) across.add(each);
-    }
+  const { around } = readFields(paragraphs);
+  for (const { element } of paragraphs.flatMap(piecesOf)) {
+    if (!fieldPartOf(element) && !isFieldCode(element)) continue;
+    const field = around.get(element);
+    if (!field?.last) broken.add(element);
+    else if (field.first.paragraph !== field.last.paragraph) across.add(element);
   }
-  for (const each of open.flatMap(({ parts }) => parts)) broken.add(each);
   return { across, broken };
 }
 
@@ -113,14 +172,11 @@ function fieldsReadAs<Reading>(
   read: (instruction: Instruction) => Reading | undefined,
 ): ReadonlyMap<XmlElement, Reading> {
   const readings = new Map<XmlElement, Reading>();
-  const known = new Map<FieldAround, Reading | undefined>();
-  const readingOf = (field: FieldAround): Reading | undefined => {
-    if (!known.has(field))
-      known.set(field, read(instructionIn(field.code)) ?? (field.outer && readingOf(field.outer)));
-    return known.get(field);
-  };
-  for (const [element, field] of fieldsAround(paragraph)) {
-    const reading = readingOf(field);
+  const known = new Map<FieldExtent, Reading | undefined>();
+  for (const field of fieldsIn(paragraph))
+    known.set(field, read(instructionIn(field.code)) ?? (field.outer && known.get(field.outer)));
+  for (const [element, field] of shownFieldsIn(paragraph)) {
+    const reading = known.get(field);
     if (reading) readings.set(element, reading);
   }
   return readings;
@@ -134,8 +190,8 @@ const PAGE_FIELDS = new Set(["page", "numpages", "sectionpages", "pageref", "sty
  * contents can be a page reference as a whole, which then shows what stands behind its last tab.
  */
 export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Instruction> {
-  const shown = new Map<FieldAround, XmlElement[]>();
-  for (const [element, field] of fieldsAround(paragraph)) {
+  const shown = new Map<FieldExtent, XmlElement[]>();
+  for (const [element, field] of shownFieldsIn(paragraph)) {
     const elements = shown.get(field);
     if (element.name === "w:tab") shown.set(field, []);
     else if (elements) elements.push(element);
@@ -150,44 +206,27 @@ export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Ins
   return fields;
 }
 
-const NO_FIELDS: ReadonlyMap<XmlElement, FieldAround> = new Map();
-
-interface FieldAround {
-  /** As far as it has been read. */
-  code: string;
-  readonly outer: FieldAround | undefined;
-  isShown?: boolean;
-}
-
-/** The innermost field around each element of a paragraph. A field without a result is around its end. */
-const fieldsAround = cached((paragraph: XmlElement): ReadonlyMap<XmlElement, FieldAround> => {
-  const pieces = piecesOf(paragraph);
-  const hasFields = ({ element, wrappers }: Piece) =>
-    fieldPartOf(element) || isSimpleField(element) || wrappers.some(isSimpleField);
-  if (!pieces.some(hasFields)) return NO_FIELDS;
-  const around = new Map<XmlElement, FieldAround>();
-  const simple = new Map<XmlElement, FieldAround>();
-  let field: FieldAround | undefined;
-  for (const { element, wrappers, text } of pieces) {
+/** The innermost field around each element that shows something. One that shows nothing is around its end. */
+const shownFieldsIn = cached((paragraph: XmlElement): ReadonlyMap<XmlElement, FieldExtent> => {
+  const { fields, around } = fieldsWithin(paragraph);
+  const shown = new Map<XmlElement, FieldExtent>();
+  if (fields.length === 0) return shown;
+  const full = new Set<FieldExtent>();
+  for (const { element, text } of piecesOf(paragraph)) {
+    const field = around.get(element);
     const part = fieldPartOf(element);
-    if (part === "begin") field = { code: "", outer: field };
-    else if (part === "end") {
-      if (field && !field.isShown) around.set(element, field);
-      field = field?.outer;
-    } else if (part) continue;
-    else if (field && isFieldCode(element)) field.code += characterDataOf(element);
-    else if (text !== "" || isSimpleField(element)) {
-      const wrapper = isSimpleField(element) ? element : wrappers.findLast(isSimpleField);
-      const code = wrapper?.attributes["w:instr"] ?? "";
-      if (wrapper && !simple.has(wrapper)) simple.set(wrapper, { code, outer: field });
-      const own = wrapper ? simple.get(wrapper) : field;
-      if (own) around.set(element, own);
-      for (let each = own; each && !each.isShown; each = each.outer) each.isShown = true;
-    }
+    if (!field || (part && part !== "end")) continue;
+    const isShown = part ? !full.has(field) : text !== "" || isSimpleField(element);
+    if (!isShown) continue;
+    shown.set(element, field);
+    if (!part)
+      for (let each: FieldExtent | undefined = field; each && !full.has(each); each = each.outer)
+        full.add(each);
   }
-  return around;
+  return shown;
 });
 
-function isSimpleField({ name }: XmlElement): boolean {
+/** Whether the element is a field that has its code as an attribute. */
+export function isSimpleField({ name }: XmlElement): boolean {
   return name === "w:fldSimple";
 }

@@ -75,6 +75,14 @@ const DIGITS: Record<string, string> = {
   thaiNumbers: "thai",
 };
 
+/** Whether numbers in this format are written as word processors do. They have words in all languages. */
+export function isKnownFormat(format: string, language = "en"): boolean {
+  const isInWords = format === "cardinalText" || format === "ordinalText";
+  return isInWords
+    ? language.startsWith("en")
+    : format === "decimal" || formatNumber(2, format) !== "2";
+}
+
 /**
  * Writes a list or note number in a `w:numFmt` format, or by an example such as "001". Words are
  * English, and `language` only chooses the ending of ordinal digits. Unknown formats give digits.

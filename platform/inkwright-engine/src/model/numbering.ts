@@ -1,6 +1,6 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
-import { formatNumber } from "./number-formats.ts";
+import { formatNumber, isKnownFormat } from "./number-formats.ts";
 import { relatedXml } from "./parts.ts";
 import { markPropertiesOf, propertyValue, switchOf } from "./properties.ts";
 import { paragraphLayersOf, type StyleSheet, styleIdOf, styleSheetOf } from "./styles.ts";
@@ -61,7 +61,8 @@ export function listReaderOf(state: PackageState): ListReader {
 export function labelCounter(): (item: ListItem, isTrial?: boolean) => string {
   const counters = new Map<string, number[]>();
   const started = new Set<string>();
-  return ({ numId, level, list, definition, language }, isTrial = false) => {
+  return (item, isTrial = false) => {
+    const { numId, level, list, definition, language } = item;
     const known = counters.get(list.counters) ?? [];
     const counts = isTrial ? known.slice() : known;
     if (!isTrial) counters.set(list.counters, counts);
@@ -77,13 +78,27 @@ export function labelCounter(): (item: ListItem, isTrial?: boolean) => string {
       (each) => list.levels[each]!.start,
       (each) => list.levels[each]!.restartedBy > level,
     );
-    const isLegal = switchOf(child(definition, "w:isLgl"));
-    return (propertyValue(definition, "w:lvlText") ?? "").replace(/%([1-9])/g, (_, digit) => {
-      const { format, start } = list.levels[digit - 1]!;
-      const shown = isLegal && format !== "decimalZero" ? "decimal" : format;
-      return formatNumber(counts[digit - 1] ?? start, shown, language);
+    return (propertyValue(definition, "w:lvlText") ?? "").replace(NUMBER, (_, digit) => {
+      const { start } = list.levels[digit - 1]!;
+      return formatNumber(counts[digit - 1] ?? start, formatIn(item, digit), language);
     });
   };
+}
+
+/** Matches the places of numbers in the text of a label, such as "%1". */
+const NUMBER = /%([1-9])/g;
+
+/** The format in which an item's label has the number of this level, counted from 1. */
+function formatIn({ definition, list }: ListItem, level: string): string {
+  const { format } = list.levels[Number(level) - 1]!;
+  const isLegal = switchOf(child(definition, "w:isLgl"));
+  return isLegal && format !== "decimalZero" ? "decimal" : format;
+}
+
+/** Whether an item's label reads as a word processor writes it. */
+export function hasKnownLabel(item: ListItem): boolean {
+  const levels = (propertyValue(item.definition, "w:lvlText") ?? "").matchAll(NUMBER);
+  return levels.every(([, level]) => isKnownFormat(formatIn(item, level!), item.language));
 }
 
 /**

@@ -108,23 +108,25 @@ const NO_WRAPPERS: readonly XmlElement[] = [];
 export const piecesOf = cached((paragraph: XmlElement): readonly Piece[] => {
   const pieces: Piece[] = [];
   const fields: OpenField[] = [];
+  /** In the codes of how many fields, one in the other, the next piece stands. */
+  let codesAround = 0;
   let at = 0;
 
   function add(element: XmlElement, run: XmlElement | null, wrappers: readonly XmlElement[]) {
     const fieldPart = fieldPartOf(element);
     const ended = fieldPart === "separate" || fieldPart === "end" ? fields.pop() : undefined;
-    if (fieldPart === "begin")
+    if (ended?.isInCode) codesAround--;
+    if (fieldPart === "begin") {
+      codesAround++;
       fields.push({ start: at, isInCode: true, choice: choiceOf(element), code: "" });
+    }
     if (fieldPart === "separate") fields.push({ start: at, code: "", ...ended, isInCode: false });
     const innermost = fields.at(-1);
     if (innermost && isFieldCode(element)) innermost.code += characterDataOf(element);
     const choice =
       fieldPart === "end" && ended?.start === at && (ended.choice ?? promptIn(ended.code));
-    const [type, text] = fields.some(({ isInCode }) => isInCode)
-      ? UNSEEN
-      : choice
-        ? textReading(choice)
-        : readingOf(element);
+    const [type, text] =
+      codesAround > 0 ? UNSEEN : choice ? textReading(choice) : readingOf(element);
     pieces.push({ element, run, wrappers, type, text, begin: at, end: at + text.length });
     at += text.length;
   }

@@ -2,7 +2,7 @@
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { blocksOf, shownParagraphsIn } from "./blocks.ts";
-import { type ListItem, labelCounter, listReaderOf } from "./numbering.ts";
+import { hasKnownLabel, type ListItem, labelCounter, listReaderOf } from "./numbering.ts";
 import { bodyOf } from "./parts.ts";
 import { propertyValue } from "./properties.ts";
 
@@ -11,6 +11,8 @@ interface Numbered {
   /** Its place among the paragraphs of the body. */
   readonly index: number;
   readonly label: string;
+  /** Whether its label and those around it read as a word processor writes them. */
+  readonly isKnown: boolean;
   /** The outermost of its levels that its label names. */
   readonly outermost: number;
   /** From the outermost to itself. */
@@ -22,7 +24,7 @@ export type NumberScope = "own" | "full" | "relative";
 
 /**
  * Returns a function that gives the number of a paragraph as a reference in another one states it; nothing for
- * one without a number. `from` are the paragraphs with references.
+ * one without a number, or with one that can't be told. `from` are the paragraphs with references.
  */
 export function referenceNumbers(
   state: PackageState,
@@ -59,7 +61,7 @@ export function referenceNumbers(
 
   return (target: XmlElement, scope: NumberScope, place: XmlElement): string | undefined => {
     const found = numbered.get(target);
-    if (!found?.entry.label) return undefined;
+    if (!found?.entry.label || !found.entry.isKnown) return undefined;
     const { path } = found.entry;
     if (scope === "own") return numberOf(found.entry, path.length);
     const around = scope === "relative" ? itemBefore(place, found.list)?.path : undefined;
@@ -69,18 +71,26 @@ export function referenceNumbers(
 }
 
 function entryOf(
-  { level, kind, definition }: ListItem,
+  item: ListItem,
   label: string,
   index: number,
   before: readonly Numbered[],
 ): Numbered {
-  const skipped = (outermost: number): Numbered => ({ index, label: "", outermost, path: [] });
+  const { level, kind, definition } = item;
+  const skipped = (outermost: number): Numbered => ({
+    index,
+    label: "",
+    isKnown: true,
+    outermost,
+    path: [],
+  });
   const outer = Array.from({ length: level }, (_, at) => before[at] ?? skipped(at));
   const named = propertyValue(definition, "w:lvlText")?.match(/(?<=%)[1-9]/g) ?? [];
   const path = [...outer];
   const entry: Numbered = {
     index,
     label: kind === "numbered" ? label.trim() : "",
+    isKnown: hasKnownLabel(item) && outer.every(({ isKnown }) => isKnown),
     outermost: Math.min(level, ...named.map((digit) => Number(digit) - 1)),
     path,
   };

@@ -22,6 +22,8 @@ interface Listing {
 }
 
 const BYTES_PER_MEGABYTE = 1024 * 1024;
+/** Larger archives are neither read nor written. */
+const MOST_MEGABYTES = 500;
 const STORED = 0;
 const DEFLATED = 8;
 const LOCAL_HEADER = 0x04034b50;
@@ -46,7 +48,7 @@ export function zipEntry(name: string, bytes: Uint8Array, store = false): ZipEnt
 }
 
 /** Unpacks and verifies every file of an archive. Throws the reason why it can't be trusted. */
-export function readZip(bytes: Uint8Array, megabytes = 500): ZipEntry[] {
+export function readZip(bytes: Uint8Array, megabytes = MOST_MEGABYTES): ZipEntry[] {
   if (bytes.length === 0) throw new Error(EMPTY);
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
   if (bytes.length >= 4 && view.getUint32(0, true) === COMPOUND_FILE) throw new Error(ENCRYPTED);
@@ -131,8 +133,15 @@ function inflated(packed: Uint8Array, size: number): Uint8Array | null {
   }
 }
 
-/** Writes an archive with fixed dates. */
+/** Writes an archive with fixed dates. Throws if it could not be read again. */
 export function writeZip(entries: readonly ZipEntry[]): Uint8Array {
+  if (
+    entries.reduce((sum, each) => sum + each.bytes.length, 0) >
+    MOST_MEGABYTES * BYTES_PER_MEGABYTE
+  )
+    throw new Error(
+      `The document would have more than ${MOST_MEGABYTES} MB, and could not be opened again. It was not written.`,
+    );
   const names = entries.map(({ name }) => new TextEncoder().encode(name));
   const namesLength = names.reduce((sum, name) => sum + name.length, 0);
   const directory = entries.reduce((sum, { packed }) => sum + 30 + packed.length, namesLength);

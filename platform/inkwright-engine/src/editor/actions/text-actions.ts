@@ -119,7 +119,10 @@ export const TEXT_ACTIONS: Record<string, Action> = {
     label: "Highlight",
     edits: true,
     current: ({ session }) =>
-      shared(session, (layers) => HIGHLIGHT_COLORS[valueIn(layers, "w:highlight") ?? ""] ?? ""),
+      shared(session, (layers) => {
+        const name = valueIn(layers, "w:highlight") ?? "";
+        return (Object.hasOwn(HIGHLIGHT_COLORS, name) && HIGHLIGHT_COLORS[name]) || "";
+      }),
     choices: ({ session }) => [
       choice(session, "None", { highlight: null }),
       ...Object.entries(HIGHLIGHT_COLORS)

@@ -10,6 +10,7 @@ import {
 import { withChangesAccepted } from "../../edits/decisions.ts";
 import { isMarker } from "../../edits/deletions.ts";
 import { type Editing, restoredProperties, revisionMark } from "../../edits/editing.ts";
+import { withFormulasPasted } from "../../edits/followed-formulas.ts";
 import {
   formatMark,
   formattingChange,
@@ -83,14 +84,14 @@ export function pasteClip(clip: Clip): Command {
   return (snapshot, editing) => {
     const { part } = mustLocate(snapshot.state, snapshot.selection.head.key);
     const suited = suitedTo(part, clip, editing);
-    const { state, blocks } = transplant(
-      editing.author === null ? suited : { ...suited, blocks: asRead(suited.blocks) },
-      snapshot.state,
-      part.name,
-      editing,
-    );
+    const excerpt = editing.author === null ? suited : { ...suited, blocks: asRead(suited.blocks) };
+    const { state, blocks } = transplant(excerpt, snapshot.state, part.name, editing);
     const place = { ...snapshot, state };
-    return paste(place, clip, isInBodyText(place) ? blocks : blocks.map(withoutSection), editing);
+    const suitedBlocks = isInBodyText(place) ? blocks : blocks.map(withoutSection);
+    const pasted = paste(place, clip, suitedBlocks, editing);
+    if (!pasted) return undefined;
+    const following = withFormulasPasted(snapshot.state, pasted.state, excerpt, blocks);
+    return { ...pasted, state: following };
   };
 }
 

@@ -1,0 +1,203 @@
+import { expect, test } from "vitest";
+import { type InkwrightDocument, storeOf } from "../document/document.ts";
+import type { Draft } from "../draft/types.ts";
+import { clipOf } from "../editor/commands/clips.ts";
+import { cutSelection } from "../editor/commands/deleting.ts";
+import { pasteClip } from "../editor/commands/pasting.ts";
+import { type Command, caretAt, type Selection } from "../editor/commands/selection.ts";
+import { Session } from "../editor/commands/session.ts";
+import { addColumn, addRow, removeRow } from "../editor/commands/tables.ts";
+import { paragraphsOf } from "../model/blocks.ts";
+import { plainTextOf } from "../model/pieces.ts";
+import { allParagraphsOf, locate } from "../model/stories.ts";
+import { decideAll, edit, markupOf, openFixture } from "../testing/documents.ts";
+import { field, paragraph, run, table } from "../testing/docx-fixture.ts";
+
+const formula = (code: string, result: string) => paragraph(field(code, result));
+
+/** Three items, their sum, the tax and the total. */
+const INVOICE = [
+  table([
+    ["Item", "Number", "Price", "Amount"],
+    ["Coffee", "3", "21.00", formula(" =B2*C2", "63.00")],
+    ["Tea", "2", "21.00", formula('=PRODUCT(B3:C3) \\# "0.00"', "42.00")],
+    [
+      "Milk",
+      "3",
+      "10.50",
+      paragraph(`<w:fldSimple w:instr="=b4*c4">${run("31.50")}</w:fldSimple>`),
+    ],
+    ["Sum", "", "", formula("=SUM(D2:D4)", "136.50")],
+    ["Tax", "", "", formula("=D5*0.2", "27.30")],
+    ["Total", "", "", formula("=D5 + D6", "163.80")],
+  ]),
+  paragraph("Thank you"),
+];
+
+/** What another program works out for each formula that is left, beside what it shows. */
+async function workedOut(document: InkwrightDocument): Promise<[string, number, number][]> {
+  const markup = await markupOf(document);
+  const membersOf = (parent: string, name: string) =>
+    [...parent.matchAll(new RegExp(`<${name}>(.*?)</${name}>`, "g"))].map(([, member]) => member!);
+  const rows = membersOf(markup, "tr").map((row) => membersOf(row, "tc"));
+  const textIn = (cell: string) =>
+    [...cell.replace(/<del .*?<\/del>/g, "").matchAll(/<t>(.*?)<\/t>/g)]
+      .map(([, text]) => text)
+      .join("");
+  const codeIn = (cell: string) =>
+    /instr="([^"]*)"/.exec(cell)?.[1] ??
+    [...cell.matchAll(/<(?:instrText|delInstrText)>(.*?)</g)].map(([, text]) => text).join("");
+  const amountIn = (row: number, column: number): number => {
+    const cell = rows[row]![column]!;
+    const code = codeIn(cell).replace(/\\.*/, "").trim();
+    return code ? evaluate(code) : Number(textIn(cell));
+  };
+  const evaluate = (code: string): number => {
+    const at = (name: string) =>
+      amountIn(Number(name.slice(1)) - 1, name.toUpperCase().charCodeAt(0) - 65);
+    const [, name, first, last] = /^=(SUM|PRODUCT)\((\w+):(\w+)\)$/.exec(code) ?? [];
+    if (!name)
+      return new Function(
+        `return ${code.slice(1).replace(/\b[a-z]\d+/gi, (cell) => String(at(cell)))}`,
+      )();
+    const values: number[] = [];
+    for (let row = Number(first!.slice(1)); row <= Number(last!.slice(1)); row++)
+      for (let column = first!.charCodeAt(0); column <= last!.charCodeAt(0); column++)
+        values.push(at(String.fromCharCode(column) + row));
+    return values.reduce((a, b) => (name === "SUM" ? a + b : a * b));
+  };
+  return rows.flat().flatMap((cell) => {
+    const code = codeIn(cell).replace(/\\.*/, "").trim();
+    return code ? [[code, evaluate(code), Number(textIn(cell))]] : [];
+  });
+}
+
+function sessionOf(document: InkwrightDocument, isTracked: boolean) {
+  const session = new Session(storeOf(document));
+  session.setMode(isTracked ? "review" : "edit");
+  const find = (text: string) =>
+    allParagraphsOf(session.snapshot.state).find((each) => plainTextOf(each) === text)!;
+  const goTo = (text: string) => session.select(caretAt(find(text).key, 0));
+  const selectRow = (text: string) => {
+    const row = locate(session.snapshot.state, find(text).key)!.ancestors.findLast(
+      ({ name }) => name === "w:tr",
+    )!;
+    const cells = paragraphsOf(row);
+    const last = cells.at(-1)!;
+    const selection: Selection = {
+      anchor: { key: cells[0]!.key, offset: 0 },
+      head: { key: last.key, offset: plainTextOf(last).length },
+    };
+    session.select(selection);
+  };
+  return { session, find, goTo, selectRow };
+}
+
+type Day = ReturnType<typeof sessionOf>;
+
+const move = (item: string, to: string) => (day: Day) => {
+  day.selectRow(item);
+  const clip = clipOf(day.session.snapshot)!;
+  day.session.run(cutSelection);
+  day.goTo(to);
+  day.session.run(pasteClip(clip));
+  return 2;
+};
+
+const copy = (item: string, to: string) => (day: Day) => {
+  day.selectRow(item);
+  const clip = clipOf(day.session.snapshot)!;
+  day.goTo(to);
+  day.session.run(pasteClip(clip));
+  return 1;
+};
+
+const add = (command: Command, at: string) => (day: Day) => {
+  day.goTo(at);
+  day.session.run(command);
+  return 1;
+};
+
+test.each<[string, number, (day: Day) => number]>([
+  ["a row above the first item", 6, add(addRow("above"), "Coffee")],
+  ["a row between items", 6, add(addRow("below"), "Tea")],
+  ["a column", 6, add(addColumn("left"), "Number")],
+  ["moving the last item to the top", 6, move("Milk", "Coffee")],
+  ["moving the first item to the end", 6, move("Coffee", "Sum")],
+  ["copying an item below the sum", 7, copy("Tea", "Total")],
+  ["copying the sum to the top", 7, copy("Sum", "Coffee")],
+])("other programs work out what a table shows after %s", async (name, count, work) => {
+  for (const isTracked of [false, true]) {
+    const document = await openFixture(INVOICE);
+    const day = sessionOf(document, isTracked);
+    const check = async () => {
+      const all = await workedOut(document);
+      for (const [code, result, shown] of all)
+        expect([code, result]).toEqual([code, expect.closeTo(shown)]);
+      return all;
+    };
+    const original = await check();
+    const steps = work(day);
+    const changed = await check();
+    for (let step = 0; step < steps; step++) day.session.travel("undo");
+    expect(await check()).toEqual(original);
+    for (let step = 0; step < steps; step++) day.session.travel("redo");
+    expect(await check()).toEqual(changed);
+    await decideAll(document, "reject");
+    // Columns are never tracked.
+    const isRejected = isTracked && name !== "a column";
+    expect(await check()).toEqual(isRejected ? original : changed);
+    if (isRejected) day.session.travel("undo");
+    await decideAll(document, "accept");
+    expect(await check()).toHaveLength(count);
+  }
+});
+
+test("a formula whose cells are gone becomes text, and sums shrink with their rows", async () => {
+  const document = await openFixture(INVOICE);
+  const day = sessionOf(document, false);
+  const codes = async () => (await workedOut(document)).map(([code]) => code);
+  for (const item of ["Coffee", "Tea"]) {
+    day.goTo(item);
+    day.session.run(removeRow);
+  }
+  expect(await codes()).toEqual(["=b2*c2", "=SUM(D2:D2)", "=D3*0.2", "=D3 + D4"]);
+  day.goTo("Sum");
+  day.session.run(removeRow);
+  expect(await codes()).toEqual(["=b2*c2"]);
+  expect(day.find("163.80")).toBeDefined();
+});
+
+test("amounts stay right where the agent adds and removes items and corrects the sums, however that is decided", async () => {
+  const runs = (texts: string[]) => texts.map((text) => [{ text, bold: false, italic: false }]);
+  const tableIn = (draft: Draft) => {
+    const [block] = draft.body().content().blocklevels();
+    if (block?.type !== "table") throw new Error("There is no table.");
+    return block;
+  };
+  const changes: ((draft: Draft) => void)[] = [
+    (draft) => {
+      tableIn(draft).addRow(1, runs(["Salt", "2", "21", "42"]));
+      draft.replaceText("136.50", "178.50");
+      draft.replaceText("27.30", "35.70");
+      draft.replaceText("163.80", "214.20");
+    },
+    (draft) => {
+      tableIn(draft).removeRow(2);
+      draft.replaceText("136.50", "94.50");
+      draft.replaceText("27.30", "18.90");
+      draft.replaceText("163.80", "113.40");
+    },
+  ];
+  for (const change of changes) {
+    for (const decision of ["accept", "reject"] as const) {
+      const document = await openFixture(INVOICE);
+      await edit(document, change, "Ann");
+      await decideAll(document, decision);
+      const all = await workedOut(document);
+      expect(all.length).toBeGreaterThan(1);
+      for (const [code, result, shown] of all)
+        expect([code, result]).toEqual([code, expect.closeTo(shown)]);
+    }
+  }
+});

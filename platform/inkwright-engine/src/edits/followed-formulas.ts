@@ -1,0 +1,243 @@
+// Rows and columns come and go, and the formulas of a table go on reading the cells that they read before. One whose
+// cells are gone becomes plain text with what it shows, because other programs would work it out wrongly.
+import { cellsOf, paragraphsOf, rowsOf } from "../model/blocks.ts";
+import { fieldPartOf, isFieldCode, type Leaf, liveTextOf, piecesOf } from "../model/pieces.ts";
+import {
+  type CellPlace,
+  type CellRange,
+  formulasIn,
+  formulasOf,
+  gridOf,
+  isPositional,
+  placesIn,
+  type TableFormula,
+  withCells,
+} from "../model/table-formulas.ts";
+import type { PackageState } from "../package/package.ts";
+import {
+  cached,
+  element,
+  elementsOf,
+  withAttributes,
+  withChildren,
+  type XmlElement,
+} from "../xml/tree.ts";
+import { beginEditing, type Editing } from "./editing.ts";
+import { withLeaves } from "./leaves.ts";
+import type { Excerpt } from "./moved-ranges.ts";
+import { replaceElements } from "./rewrite.ts";
+
+/** Gives the places of a cell by its key. One that is being moved may have two. */
+type PlaceFinder = (key: number) => readonly CellPlace[];
+
+/** Gives the cells that are now what a range of an earlier table was; nothing if they are gone. */
+type Follower = (range: CellRange) => CellRange | undefined;
+
+/** A formula with its new code, or with none if it becomes plain text. */
+type NewCode = readonly [formula: TableFormula, code: string | undefined];
+
+/**
+ * The document after an edit, in which formulas read the cells that they read in one of the `earlier` states. Those
+ * with another code than in any of these were written for the table as it is now.
+ */
+export function withFormulasFollowing(
+  state: PackageState,
+  ...earlier: readonly PackageState[]
+): PackageState {
+  const known = earlier.map(formulasByKey);
+  const codes = formulasOf(state).flatMap((formula): NewCode[] => {
+    const { key, code } = formula.field;
+    const old = known.map((each) => each.get(key)).find((each) => each?.field.code === code);
+    if (!old?.table || old.table === formula.table) return [];
+    return [[formula, codeFollowing(old, formula)]];
+  });
+  return withCodes(state, codes);
+}
+
+/**
+ * The document after a paste of these blocks, whose copies have the same cells. The formulas in them read the copies of
+ * the cells that they read, or else these cells themselves. Sums take in the rows again that were cut out of them.
+ */
+export function withFormulasPasted(
+  before: PackageState,
+  state: PackageState,
+  { state: source, blocks }: Excerpt,
+  copies: readonly XmlElement[],
+): PackageState {
+  const known = formulasByKey(source);
+  const [old, fresh] = [blocks, copies].map((each) => element("w:body", undefined, each));
+  const [cells, copiedCells] = [old!, fresh!].map(cellsWithin);
+  const copyOfCell = new Map(cells!.map(({ key }, index) => [key, copiedCells![index]?.key]));
+  const copied = new Map(
+    formulasIn(fresh!).map(({ field }, index) => [field.key, formulasIn(old!)[index]?.field.key]),
+  );
+
+  const codes = formulasOf(state).flatMap((formula): NewCode[] => {
+    const { key } = formula.field;
+    const places = formula.table && placesIn(formula.table);
+    const placeOf = (cell: number | undefined) => places?.get(cell ?? -1) ?? [];
+    const original = known.get(copied.get(key) ?? key);
+    if (!original) return [];
+    if (copied.has(key)) {
+      const find = (cell: number) => [placeOf(copyOfCell.get(cell)), placeOf(cell)].flat();
+      const follow = follower(original.table, (cell) => find(cell).slice(0, 1));
+      return [[formula, isPositional(original) ? undefined : codeBy(follow, original, formula)]];
+    }
+    const present = formulasByKey(before).get(key);
+    if (!original.table || !present?.table) return [];
+    const moved = movedRows(original.table, present.table, copyOfCell);
+    const wasFollowing = codeFollowing(original, present) === present.field.code;
+    if (moved.length === 0 || !wasFollowing) return [];
+    const find = (cell: number) => [placeOf(cell), placeOf(copyOfCell.get(cell))].flat();
+    return [[formula, codeBy(follower(original.table, find, moved), original, formula)]];
+  });
+  return withCodes(state, codes);
+}
+
+/** The rows of an earlier table that were copied, and in which nothing is left since. */
+function movedRows(
+  from: XmlElement,
+  now: XmlElement,
+  copies: ReadonlyMap<number, unknown>,
+): number[] {
+  const left = new Set(rowsOf(now).flatMap((row) => (isBlank(row) ? [] : row.key)));
+  return rowsOf(from).flatMap((row, index) =>
+    !left.has(row.key) && cellsOf(row).some(({ key }) => copies.has(key)) ? index : [],
+  );
+}
+
+function isBlank(row: XmlElement): boolean {
+  return paragraphsOf(row).every((paragraph) => liveTextOf(paragraph) === "");
+}
+
+function cellsWithin(parent: XmlElement): XmlElement[] {
+  return elementsOf(parent).flatMap((each) =>
+    each.name === "w:tc" ? [each, ...cellsWithin(each)] : cellsWithin(each),
+  );
+}
+
+const formulasByKey = cached(
+  (state: PackageState): ReadonlyMap<number, TableFormula> =>
+    new Map(formulasOf(state).map((each) => [each.field.key, each])),
+);
+
+/** The code by which a formula reads the cells that it read in an earlier table; nothing if they are gone. */
+function codeFollowing(old: TableFormula, now: TableFormula): string | undefined {
+  if (!old.table || !now.table) return undefined;
+  const follow = followerBetween(old.table)(now.table);
+  return follow ? codeBy(follow, old, now) : old.field.code;
+}
+
+/** There is none between tables with the same cells at the same places. */
+const followerBetween = cached((from: XmlElement) =>
+  cached((to: XmlElement): Follower | null => {
+    const places = placesIn(to);
+    const isSame = placesIn(from)
+      .entries()
+      .every(([key, { row, column }]) => {
+        const place = places.get(key);
+        return place?.row === row && place.column === column;
+      });
+    return isSame
+      ? null
+      : follower(from, (key) => {
+          const place = places.get(key);
+          return place ? [place] : [];
+        });
+  }),
+);
+
+function codeBy(follow: Follower, old: TableFormula, { cell, table }: TableFormula) {
+  const own = cell && table && placesIn(table).get(cell.key);
+  return withCells(old.field.code, (range) => {
+    const followed = follow(range);
+    // A sum can't read itself.
+    return followed && own && includes(followed, own) ? undefined : followed;
+  });
+}
+
+function includes({ first, last }: CellRange, { row, column }: CellPlace): boolean {
+  return first.row <= row && row <= last.row && first.column <= column && column <= last.column;
+}
+
+/** `moved` are the rows of the earlier table that may have come to another place among the others. */
+function follower(
+  from: XmlElement | undefined,
+  find: PlaceFinder,
+  moved: readonly number[] = [],
+): Follower {
+  const rows = from ? gridOf(from) : [];
+
+  /** Where the outermost cells of a range's row are that are still there. */
+  function placesOf(row: number, { first, last }: CellRange): readonly CellPlace[] {
+    const cells = rows[row]!.slice(first.column, last.column + 1);
+    const isLeft = ({ key }: XmlElement) => find(key).length > 0;
+    const ends = [cells.find(isLeft), cells.findLast(isLeft)];
+    return ends.flatMap((cell) => (cell ? find(cell.key) : []));
+  }
+
+  return (range) => {
+    const { first, last } = range;
+    if (!from) return undefined;
+    const end = Math.min(last.row, rows.length - 1);
+    const isKnown = (row: number) => rows[row]?.[first.column] !== undefined;
+    // Other programs don't find such cells, either.
+    if (!isKnown(first.row) && !isKnown(end)) return range;
+    let [top, bottom] = [first.row, end];
+    while (top <= end && placesOf(top, range).length === 0) top++;
+    if (top > end) return undefined;
+    while (placesOf(bottom, range).length === 0) bottom--;
+    // A single cell that is being moved is still the old one.
+    if (top === bottom && first.column === last.column) {
+      const [place] = placesOf(top, range);
+      return place && { first: place, last: place };
+    }
+    const within = moved.filter((row) => top < row && row < bottom);
+    const places = [top, bottom, ...within].flatMap((row) => placesOf(row, range));
+    const [ownRows, columns] = [places.map(({ row }) => row), places.map(({ column }) => column)];
+    return {
+      first: { row: Math.min(...ownRows), column: Math.min(...columns) },
+      last: { row: Math.max(...ownRows), column: Math.max(...columns) },
+    };
+  };
+}
+
+function withCodes(state: PackageState, codes: readonly NewCode[]): PackageState {
+  const changed = codes.filter(([{ field }, code]) => code !== field.code);
+  if (changed.length === 0) return state;
+  const editing = beginEditing(state, null);
+  const rewritten = new Map<number, XmlElement>();
+  for (const [paragraph, own] of Map.groupBy(changed, ([formula]) => formula.paragraph))
+    rewritten.set(paragraph.key, withCodesIn(paragraph, own, editing));
+  return replaceElements(state, rewritten);
+}
+
+function withCodesIn(
+  paragraph: XmlElement,
+  codes: readonly NewCode[],
+  editing: Editing,
+): XmlElement {
+  const pieces = piecesOf(paragraph);
+  const changes = new Map<Leaf, Leaf | []>();
+  /** What stands in the place of simple fields. */
+  const simple = new Map<number, XmlElement | []>();
+  for (const [{ field }, code] of codes) {
+    const { first, last, resultAt, key } = field;
+    const own = pieces.slice(first, last + 1);
+    const parts = own.filter(({ element: each }) => fieldPartOf(each));
+    const [written, ...others] = own.filter(({ element: each }) => isFieldCode(each));
+    const wrapper = own[0]!.wrappers.find((each) => each.key === key);
+    // The code of one with fields in it can't be written in one piece.
+    const isText = code === undefined || parts.length > 3;
+    const gone = isText ? [...pieces.slice(first, resultAt), ...parts] : others;
+    for (const piece of gone) changes.set(piece, []);
+    if (written && !isText)
+      changes.set(written, { ...written, element: withChildren(written.element, [code]) });
+    if (wrapper) simple.set(key, isText ? [] : withAttributes(wrapper, { "w:instr": code }));
+  }
+  const leaves = pieces.flatMap((piece): Leaf | [] => {
+    if (!piece.wrappers.some(({ key }) => simple.has(key))) return changes.get(piece) ?? piece;
+    return { ...piece, wrappers: piece.wrappers.flatMap((each) => simple.get(each.key) ?? each) };
+  });
+  return withLeaves(paragraph, leaves, editing);
+}

@@ -1,0 +1,126 @@
+// Formulas in tables name the cells that they read by their places, such as "B2" or "D2:D4". Other programs work them
+// out anew whenever they open a file.
+import type { PackageState } from "../package/package.ts";
+import { cached, elementsOf, type XmlElement } from "../xml/tree.ts";
+import { cellsOf, rowsOf } from "./blocks.ts";
+import { type ComputedField, computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
+import { storyPartsOf } from "./parts.ts";
+import { textBoxesIn } from "./pieces.ts";
+
+/** A formula, and the innermost table and cell around it, if any. */
+export interface TableFormula {
+  readonly field: ComputedField;
+  readonly paragraph: XmlElement;
+  readonly table: XmlElement | undefined;
+  readonly cell: XmlElement | undefined;
+}
+
+/** The place of a cell, counted from 0. Merged cells count as one in their row. */
+export interface CellPlace {
+  readonly row: number;
+  readonly column: number;
+}
+
+/** The cells between two corners, which may be the same. */
+export interface CellRange {
+  readonly first: CellPlace;
+  readonly last: CellPlace;
+}
+
+/** The formulas of a document. */
+export const formulasOf = cached((state: PackageState): readonly TableFormula[] =>
+  paragraphsWithFields(state).some((paragraph) => computedFieldsIn(paragraph).some(isFormula))
+    ? storyPartsOf(state).flatMap(({ root }) => formulasIn(root))
+    : [],
+);
+
+/** The formulas under an element. */
+export const formulasIn = cached((parent: XmlElement): readonly TableFormula[] => {
+  const found: TableFormula[] = [];
+  const visit = (each: XmlElement, table?: XmlElement, cell?: XmlElement) => {
+    if (each.name === "w:p") {
+      for (const field of computedFieldsIn(each))
+        if (isFormula(field)) found.push({ field, paragraph: each, table, cell });
+      for (const box of textBoxesIn(each)) found.push(...formulasIn(box));
+    } else if (each.name === "w:tbl" && each !== parent) found.push(...formulasIn(each));
+    else
+      for (const node of elementsOf(each)) visit(node, table, node.name === "w:tc" ? node : cell);
+  };
+  visit(parent, parent.name === "w:tbl" ? parent : undefined);
+  return found;
+});
+
+function isFormula({ instruction }: ComputedField): boolean {
+  return instruction.keyword === "=";
+}
+
+/** Whether a formula reads cells by where it stands itself, as in "=SUM(ABOVE)". */
+export function isPositional({ field }: TableFormula): boolean {
+  return /\b(above|below|left|right)\b/i.test(field.code);
+}
+
+/** The cells of each row of a table. */
+export const gridOf = cached((table: XmlElement) => rowsOf(table).map(cellsOf));
+
+/** The places of a table's cells, by their keys. */
+export const placesIn = cached(
+  (table: XmlElement): ReadonlyMap<number, CellPlace> =>
+    new Map(
+      gridOf(table).flatMap((cells, row) =>
+        cells.map(({ key }, column) => [key, { row, column }] as const),
+      ),
+    ),
+);
+
+/** Matches a text, the switches at the end, and a cell or range with the word before it. */
+const REFERENCE =
+  /"[^"]*"?|\\.*|(?<![\p{L}\p{N}_.])(\p{L}[\p{L}\p{N}_]*\s+)?([a-z]{1,2})([1-9]\d{0,4})(?:\s*:\s*([a-z]{1,2})([1-9]\d{0,4}))?(?![\p{L}\p{N}_.(])/gisu;
+
+/** Matches what else can name cells: whole columns and rows, and "R1C2". */
+const OTHER_REFERENCE =
+  /(?<![\p{L}\p{N}_.])(?:[a-z]{1,2}\s*:\s*[a-z]{1,2}|\d+\s*:\s*\d+|R\d*C\d+)(?![\p{L}\p{N}_.(])/iu;
+
+/** What stands before a cell without brackets, as in "sum A1:A3". Any other word is the name of another table. */
+const OPERATORS = new Set(
+  "sum mean average count min max product sqrt pow round abs sign int mod and or xor not if eq neq l g leq geq phd sin cos tan asin acos atan".split(
+    " ",
+  ),
+);
+
+/**
+ * The code of a formula with other cells in the place of those that it reads in its own table; nothing if `follow`
+ * finds none for some of them, or if the formula names them in another way.
+ */
+export function withCells(
+  code: string,
+  follow: (range: CellRange) => CellRange | undefined,
+): string | undefined {
+  if (OTHER_REFERENCE.test(code.replace(/"[^"]*"?|\\.*/gs, ""))) return undefined;
+  let isLost = false;
+  const changed = code.replace(
+    REFERENCE,
+    (all, word = "", column?: string, row?: string, lastColumn = column, lastRow = row) => {
+      if (!column || (word && !OPERATORS.has(word.trim().toLowerCase()))) return all;
+      const [first, last] = [placeNamed(column, row!), placeNamed(lastColumn!, lastRow!)];
+      const range = follow({ first, last });
+      isLost ||= !range;
+      if (!range) return all;
+      const isOne = /^[a-z]+\d+$/i.test(all.slice(word.length));
+      const name = `${nameOf(range.first)}${isOne ? "" : `:${nameOf(range.last)}`}`;
+      return word + (/[a-z]/.test(column) ? name.toLowerCase() : name);
+    },
+  );
+  return isLost ? undefined : changed;
+}
+
+function placeNamed(column: string, row: string): CellPlace {
+  const letters = [...column.toUpperCase()];
+  const number = letters.reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0);
+  return { row: Number(row) - 1, column: number - 1 };
+}
+
+function nameOf({ row, column }: CellPlace): string {
+  const letter = (index: number) => String.fromCharCode(65 + index);
+  const letters = column < 26 ? "" : letter(Math.floor(column / 26) - 1);
+  return `${letters}${letter(column % 26)}${row + 1}`;
+}
