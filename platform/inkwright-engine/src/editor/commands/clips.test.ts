@@ -435,6 +435,27 @@ test.each<EditorMode>(["edit", "review"])(
 );
 
 test.each<EditorMode>(["edit", "review"])(
+  "rows that are pasted one after the other keep their order in %s mode",
+  async (mode) => {
+    const invoice = [table([["first"], ["total"], [""]]), paragraph()];
+    const { document, session, select } = await sessionOn(invoice, undefined, mode);
+    const row = (text: string) => clipOfDocument(readPackage(docxOf([table([[text]])])));
+    select([1]);
+    for (const text of ["a", "b", "c"]) session.run(pasteForeignClip(row(text)));
+    await decideAll(document, "accept");
+    select([5]);
+    for (const text of ["d", "e"]) session.run(pasteForeignClip(row(text)));
+    await decideAll(document, "accept");
+    // Where the person has put the caret, they go above again.
+    select([0]);
+    session.run(pasteForeignClip(row("0")));
+    await decideAll(document, "accept");
+    const all = ["0", "first", "a", "b", "c", "total", "d", "e", ""];
+    expect(await textsOf(document)).toEqual(all);
+  },
+);
+
+test.each<EditorMode>(["edit", "review"])(
   "figures go from cells into as many others in %s mode, and take nothing else away",
   async (mode) => {
     const rows = [

@@ -309,8 +309,8 @@ function pasteParagraph(
 }
 
 /**
- * Puts the rows of a table into that of the caret, above its row or in the place of an empty one. Nothing
- * where they don't fit.
+ * Puts the rows of a table into that of the caret, above its row or in the place of an empty one. Those that are
+ * pasted one after the other keep their order. Nothing where they don't fit.
  */
 function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Snapshot | undefined {
   const place = isCaret(snapshot.selection) && cellAt(snapshot);
@@ -326,12 +326,15 @@ function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Sn
   const rows = rowsOf(pasted).map((row) =>
     asInsertion(withWidthsOf(models.get(shapeOf(row)), row), editing),
   );
-  const longer = mapWithin(place.table, (row) => (row === place.row ? [...rows, row] : row));
-  const table = isEmpty(place.row) ? deleteRows(longer, new Set([place.row.key]), editing) : longer;
+  const { followsRows = false } = snapshot.selection;
+  const around = followsRows ? [place.row, ...rows] : [...rows, place.row];
+  const longer = mapWithin(place.table, (row) => (row === place.row ? around : row));
+  const isReplaced = !followsRows && isEmpty(place.row);
+  const table = isReplaced ? deleteRows(longer, new Set([place.row.key]), editing) : longer;
   const last = paragraphsOf(rows.at(-1)!).at(-1)!;
   return {
     state: updateElement(snapshot.state, place.table.key, () => table),
-    selection: caretAt(last.key, plainTextOf(last).length),
+    selection: { ...caretAt(last.key, plainTextOf(last).length), followsRows: true },
   };
 }
 

@@ -136,7 +136,7 @@ export function mapSelection(
   after: PackageState,
   selection: Selection,
 ): Selection {
-  if (isCaret(selection)) return mapCaret(before, after, selection.head);
+  if (isCaret(selection)) return { ...selection, ...mapCaret(before, after, selection.head) };
   const remains = remainsOf(before, after, selection);
   // Text may also have come between that and a selected edge of a paragraph.
   for (const stretches of [remains, remains.filter(hasText)]) {

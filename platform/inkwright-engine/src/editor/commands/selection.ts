@@ -25,6 +25,8 @@ import { cached, child, type XmlElement } from "../../xml/tree.ts";
 export interface Selection {
   readonly anchor: Point;
   readonly head: Point;
+  /** Set on the caret that pasted rows have left in the last of them. The next ones go below, not above. */
+  readonly followsRows?: boolean;
 }
 
 /** A document with a selection in it. */
@@ -50,7 +52,12 @@ export function caretAt(key: number, offset: number): Selection {
 
 /** Whether a selection is just a caret. */
 export function isCaret({ anchor, head }: Selection): boolean {
-  return anchor.key === head.key && anchor.offset === head.offset;
+  return isSamePoint(anchor, head);
+}
+
+/** Whether two points are the same place. */
+export function isSamePoint(a: Point, b: Point): boolean {
+  return a.key === b.key && a.offset === b.offset;
 }
 
 /** Whether the whole body is selected, from its start to its end. */

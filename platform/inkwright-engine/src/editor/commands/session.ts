@@ -28,6 +28,7 @@ import {
   edgeOfDocument,
   firstDifference,
   isCaret,
+  isSamePoint,
   type Selection,
   type Snapshot,
   selectedStretches,
@@ -217,7 +218,8 @@ export class Session {
   }
 
   select(selection: Selection, reveals = false): void {
-    if (JSON.stringify(selection) !== JSON.stringify(this.#snapshot.selection)) {
+    const { anchor, head } = this.#snapshot.selection;
+    if (!isSamePoint(selection.anchor, anchor) || !isSamePoint(selection.head, head)) {
       this.#snapshot = { ...this.#snapshot, selection };
       this.#burst = this.#pendingFormat = undefined;
     } else if (!reveals) return;
