@@ -19,7 +19,7 @@ export interface Passage {
 
 /** What is known of a document's pages. */
 export interface Pages extends Omit<BlockIndex, "elements"> {
-  /** A sentence on what the passages leave out. */
+  /** What the passages leave out, for the model. */
   remark?: string;
 }
 

@@ -1,8 +1,9 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
+import { collectText } from "@kyr/authoring/document-text.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
-import type { Container } from "@kyr/docx-model/draft.ts";
+import type { Draft } from "@kyr/docx-model/draft.ts";
 import { clauseNumbersOf, headingLevelsOf } from "./clause-numbers.ts";
 import { engineInThread, type ThreadData } from "./word-engine.ts";
 import { indexWord, type WordIndex } from "./word-index.ts";
@@ -25,7 +26,7 @@ export async function indexWordFile(
       await clauseNumbersOf(document),
       await headingLevelsOf(document),
     ),
-    hasMarginText: await document.read((draft) => draft.headersAndFooters().some(hasWords)),
+    marginTexts: await document.read(marginTextsIn),
     showsDate: await document.read((draft) =>
       draft
         .fields()
@@ -35,15 +36,15 @@ export async function indexWordFile(
   };
 }
 
-/** Whether a container has a word in any paragraph; a lone page number is none. */
-function hasWords(container: Container): boolean {
-  return container
-    .blocklevels()
-    .some((block) =>
-      block.type === "paragraph"
-        ? /\p{L}/u.test(block.asTextView().getPlainText())
-        : block.rows().some((row) => row.cells().some(hasWords)),
-    );
+/** What the headers and footers say once their tracked changes are accepted; a lone page number says nothing. */
+function marginTextsIn(draft: Draft): string[] {
+  const changes = draft
+    .revisions()
+    .all()
+    .filter(({ story: { kind } }) => kind === "header" || kind === "footer");
+  draft.revisions().accept({ ids: changes.map(({ id }) => id) });
+  const texts = draft.headersAndFooters().map((each) => collectText(each.blocklevels()));
+  return [...new Set(texts)].filter((text) => /\p{L}|\d\D+\d/u.test(text));
 }
 
 /**

@@ -54,8 +54,8 @@ export interface WordText extends CitedBlock, RowContext {
 /** The body's blocks, then the notes'. */
 export interface WordIndex {
   elements: (WordText | (CitedBlock & { cells: WordText[] }))[];
-  /** Whether headers or footers have words, which are in no element. */
-  hasMarginText: boolean;
+  /** The texts of headers and footers, which are in no element. */
+  marginTexts: string[];
   /** Whether a text shows the present date, so that it reads differently tomorrow. */
   showsDate: boolean;
 }

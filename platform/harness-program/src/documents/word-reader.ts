@@ -32,8 +32,8 @@ export function wordBlocksOf(passages: readonly Passage[]): WordBlock[] {
   return passages.flatMap((passage) => passage.cells ?? [passage]) as WordBlock[];
 }
 
-const MARGINS_REMARK =
-  "The text of its headers and footers is not shown here, though replace-text changes it.";
+/** The most characters that are shown of headers and footers. */
+const MAX_MARGIN_TEXT = 2000;
 
 /**
  * Reads the documents of the authoring engine. A DOCX file's index is stored in its bundle, where the
@@ -76,8 +76,9 @@ export class WordReader {
       if (!isDiskFull(error)) throw error;
     });
     const index = stored ? stored.bytes : await this.#index(await readFile(path), basename(path));
-    const { elements, hasMarginText } = indexIn(index);
-    return { passages: passagesOf(elements), ...(hasMarginText && { remark: MARGINS_REMARK }) };
+    const { elements, marginTexts } = indexIn(index);
+    const remark = marginTexts.length > 0 && { remark: remarkOnMargins(marginTexts) };
+    return { passages: passagesOf(elements), ...remark };
   }
 
   async #readStored(path: string) {
@@ -114,6 +115,12 @@ export class WordReader {
 
 function indexIn(bytes: Uint8Array): WordIndex {
   return JSON.parse(new TextDecoder().decode(bytes));
+}
+
+function remarkOnMargins(texts: readonly string[]): string {
+  const lines = texts.map(onOneLine).join("\n");
+  const shown = lines.length > MAX_MARGIN_TEXT ? `${lines.slice(0, MAX_MARGIN_TEXT)}…` : lines;
+  return `(headers and footers, which can't be cited; replace-text changes them)\n${shown}`;
 }
 
 /** The paragraphs, and the rows of tables with their cells. */

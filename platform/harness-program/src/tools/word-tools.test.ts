@@ -644,12 +644,19 @@ test("a change stays reported when the editor closes before it can be read back"
   expect(await use("insert-block", change)).toContain("The change was made in the open editor");
 });
 
-test("read says when headers and footers have words that it does not show", async () => {
-  const remark = "headers and footers is not shown";
-  const read = (footer: string) =>
-    toolsOn(docxOf(paragraph("Rent"), { header: paragraph(), footer })).use("read");
-  expect(await read(paragraph("12"))).not.toContain(remark);
-  expect(await read(table([["Draft"]]))).toContain(remark);
+test("read shows what headers and footers say, as far as it is more than a page number", async () => {
+  const file = (header: string) =>
+    docxOf(paragraph("Rent"), { header, laterHeader: table([["Draft"]]), footer: paragraph("12") });
+  const { use } = toolsOn(file(paragraph("Invoice 2026-310")));
+  await use("replace-text", { find: "2026-310", replacement: "2026-311" });
+  expect((await use("read")).split("\n").slice(2)).toEqual([
+    expect.stringContaining("headers and footers"),
+    "Invoice 2026-311",
+    "Draft",
+  ]);
+  expect(await toolsOn(docxOf(paragraph("Rent"), { footer: paragraph("12") })).use("read")).toMatch(
+    /Rent$/,
+  );
 });
 
 test("words are emphasised by writing them so, also in a block with tracked changes", async () => {

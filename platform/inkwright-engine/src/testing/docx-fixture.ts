@@ -29,6 +29,7 @@ const ROOTS = {
   footnotes: "w:footnotes",
   endnotes: "w:endnotes",
   header: "w:hdr",
+  laterHeader: "w:hdr",
   footer: "w:ftr",
   settings: "w:settings",
 };
@@ -58,7 +59,7 @@ export function docxOf(body: string | readonly string[], parts: FixtureParts = {
   const typeOf = (kind: string) =>
     kind === "commentsExtended"
       ? `http://schemas.microsoft.com/office/2011/relationships/${kind}`
-      : `${RELATIONSHIPS}/${kind}`;
+      : `${RELATIONSHIPS}/${kind === "laterHeader" ? "header" : kind}`;
   const override = (name: string, type: string) =>
     `<Override PartName="/word/${name}.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.${type}+xml"/>`;
   const files = {

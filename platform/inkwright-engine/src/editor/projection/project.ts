@@ -4,7 +4,7 @@ import type { Layers } from "../../model/layers.ts";
 import { type Look, lookOf, paragraphLayers } from "../../model/look.ts";
 import { createNoteCounter, type NoteCounter } from "../../model/note-numbers.ts";
 import { type ListItem, labelCounter } from "../../model/numbering.ts";
-import { bodyOf, mainPartOf, relatedPart } from "../../model/parts.ts";
+import { bodyOf, mainPartOf, relatedPart, relatedXml } from "../../model/parts.ts";
 import { type Piece, piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { propertyValue, switchOf } from "../../model/properties.ts";
 import { pageSetupOf } from "../../model/sections.ts";
@@ -51,6 +51,12 @@ interface Pass extends StoryContext {
 
 /** The most rows of a table that are drawn where only the first blocks are. */
 const FIRST_ROWS = 100;
+/** The names of pages with a header or footer of their own, by its type. */
+const PAGE_NAMES = new Map([
+  ["first", "First page"],
+  ["default", "Later pages"],
+  ["even", "Even pages"],
+]);
 const NO_NUMBERS: readonly string[] = [];
 const NO_STYLES: Layers = [];
 
@@ -215,7 +221,10 @@ function startOfTable(block: XmlElement): XmlElement {
   return mapChildren(block, (each) => (each.name === "w:tr" && ++rows > FIRST_ROWS ? [] : each));
 }
 
-/** A sheet has one header and one footer: those of a title page if it has any, else the usual ones. */
+/**
+ * The header or footer of a sheet. Where its pages have several, the others are named and stand farther from the edge,
+ * so that everything that goes out is there to see.
+ */
 function marginOf(
   kind: "header" | "footer",
   sections: (XmlElement | undefined)[],
@@ -223,20 +232,31 @@ function marginOf(
   passIn: (part: string) => Pass,
 ): Fragment {
   const references = sections.flatMap((section) => childrenNamed(section, `w:${kind}Reference`));
-  const hasTitlePage = switchOf(child(sections.at(-1), "w:titlePg"));
-  const types = !hasTitlePage
-    ? ["default"]
-    : kind === "header"
-      ? ["first", "default"]
-      : ["default", "first"];
+  const first = switchOf(child(sections.at(-1), "w:titlePg")) ? ["first"] : [];
+  const even = switchOf(child(relatedXml(state, "settings"), "w:evenAndOddHeaders"))
+    ? ["even"]
+    : [];
+  // A sheet begins with its first page, and ends with a later one.
+  const types = kind === "header" ? [...first, "default", ...even] : ["default", ...even, ...first];
+  const shown = new Map<string, { type: string; blocks: Fragment }>();
   for (const type of types) {
     const reference = references.findLast(
       ({ attributes }) => (attributes["w:type"] ?? "default") === type,
     );
     const link = relationshipById(state, part, reference?.attributes["r:id"]);
     const root = link?.kind === kind && !link.external ? partXml(state, link.target) : undefined;
-    if (link && root && paragraphsOf(root).some((each) => plainTextOf(each) !== ""))
-      return passIn(link.target).blocksIn(root);
+    const text = root ? paragraphsOf(root).map(plainTextOf).join("\n") : "";
+    if (link && root && text.trim() !== "" && !shown.has(text))
+      shown.set(text, { type, blocks: passIn(link.target).blocksIn(root) });
   }
-  return Fragment.empty;
+  const [main, ...others] = shown.values();
+  const named = others.map(({ type, blocks }) => {
+    const name = PAGE_NAMES.get(type);
+    const dom = { class: "other-pages", role: "group", "aria-label": name, "data-pages": name };
+    return schema.node("note", { dom }, blocks);
+  });
+  const own = main?.blocks ?? Fragment.empty;
+  return kind === "header"
+    ? own.append(Fragment.from(named))
+    : Fragment.from(named.reverse()).append(own);
 }

@@ -166,6 +166,22 @@ test("each section is a sheet with its header, notes follow the text, and tabs r
     .toBeCloseTo(400, 0);
 });
 
+test("a sheet also shows the header of later pages, if it differs from that of the first", async () => {
+  const section =
+    '<w:sectPr><w:headerReference w:type="first" r:id="header"/><w:headerReference w:type="default" r:id="laterHeader"/><w:titlePg/></w:sectPr>';
+  for (const [later, shown] of [
+    ["Invoice 16", ["Invoice 17", "Invoice 16"]],
+    ["Invoice 17", ["Invoice 17"]],
+  ] as const) {
+    const headers = { header: paragraph("Invoice 17"), laterHeader: paragraph(later) };
+    const { root } = await mountEditor(docxOf([paragraph("one"), section], headers));
+    const lines = [...root.querySelectorAll("header p")].map(({ textContent }) => textContent);
+    expect(lines).toEqual(shown);
+    const groups = [...root.querySelectorAll("header aside")].map((each) => each.ariaLabel);
+    expect(groups).toEqual(shown.length > 1 ? ["Later pages"] : []);
+  }
+});
+
 test("notes are numbered as their section says, without those that have a mark of their own", async () => {
   const lettered =
     '<w:sectPr><w:footnotePr><w:numFmt w:val="lowerLetter"/><w:numStart w:val="3"/></w:footnotePr></w:sectPr>';
