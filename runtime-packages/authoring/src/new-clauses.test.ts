@@ -931,6 +931,13 @@ test.each<[string[], removed: string[], now: string]>([
 test.each([
   ["that begins a new page", paragraph([], "<w:pageBreakBefore/>")],
   ["that a colleague proposes", paragraph([], `<w:rPr><w:ins ${attributed(ann(1))}/></w:rPr>`)],
+  [
+    "that a colleague has formatted",
+    paragraph(
+      [],
+      `<w:jc w:val="center"/><w:pPrChange ${attributed(ann(1))}><w:pPr/></w:pPrChange>`,
+    ),
+  ],
 ])("an empty paragraph %s stays when its neighbour is removed", async (_, space) => {
   const document = await opened(
     ["Ann", blank, "Bob", space, "Annex"].map((each) =>

@@ -9,6 +9,7 @@ import { isBlank, paragraphLike } from "../edits/look.ts";
 import { blocksOf } from "../model/blocks.ts";
 import { lookOf } from "../model/look.ts";
 import { markPropertiesOf } from "../model/properties.ts";
+import { revisionsIn } from "../model/revisions.ts";
 import type { PackageState } from "../package/package.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
 import { kindOfBlock } from "./kinds.ts";
@@ -38,7 +39,8 @@ function separatedIn(state: PackageState, blocks: readonly XmlElement[]): Separa
 
 /**
  * The empty paragraphs that go with a block, so that its neighbours are as far apart as they were from it. One that
- * somebody else has inserted as a tracked change is left for him to decide.
+ * somebody else has inserted as a tracked change is left for him to decide. So is any tracked change in one that would
+ * go without a trace.
  */
 export function spacesOf(
   state: PackageState,
@@ -49,10 +51,12 @@ export function spacesOf(
   const blocks = blocksOf(container);
   const all = separatedIn(state, blocks);
   const index = all.findIndex((each) => each.block === block);
+  const canGo = (space: XmlElement) =>
+    editing.author === null
+      ? revisionsIn(space).length === 0
+      : !child(markPropertiesOf(space), "w:ins") || hasOwnMark(space, editing);
   const [above, below] = [all[index], all[index + 1]].map((each) =>
-    (each?.spaces ?? [])
-      .map((at) => blocks[at]!)
-      .filter((space) => !child(markPropertiesOf(space), "w:ins") || hasOwnMark(space, editing)),
+    (each?.spaces ?? []).map((at) => blocks[at]!).filter(canGo),
   ) as [XmlElement[], XmlElement[]];
   if (index === 0) return below;
   const isLast = all[index + 1]?.block === undefined;

@@ -495,6 +495,32 @@ test("a card says what is left of a change from which another author has deleted
   await expect.poll(() => root.querySelector(".summary")?.textContent).toBe("Deleted thirty");
 });
 
+test("a card calls a deleted footnote by its name", async () => {
+  const { root } = await mountEditor(
+    docxOf(paragraph(["due", deleted([noteReference(2), picture()], ann(1))]), {
+      footnotes: note(2, "Monthly."),
+    }),
+  );
+  await expect.poll(() => root.querySelector(".summary")?.textContent).toBe("Deleted [footnote]▣");
+});
+
+test("the first thread can be read though those beside a change take more room than there is above it", async () => {
+  const words = "Is this what was agreed with the tenant in spring? ".repeat(12);
+  const ids = [1, 2, 3, 4, 5, 6];
+  const threads = ids.map((id) => paragraph([commented("x", id)]));
+  const { root, select } = await mountEditor(
+    docxOf([...threads, paragraph(inserted("change", ann(9)))], {
+      comments: ids.map((id) => comment(words, ann(id))).join(""),
+    }),
+  );
+  select([6, 3]);
+  const topOf = (card: string) => root.querySelector(card)!.getBoundingClientRect().top;
+  await expect.poll(() => root.querySelector(".card.active .summary")).not.toBe(null);
+  expect(topOf(".card")).toBeGreaterThanOrEqual(topOf(".desk"));
+  const { bottom } = root.querySelector(".card.active .summary")!.getBoundingClientRect();
+  expect(bottom).toBeLessThanOrEqual(innerHeight);
+});
+
 test("cards accept, reject, reply, edit, resolve and delete", async () => {
   const { document } = await mountEditor(REVIEWED, "review");
   const threads = async () =>
@@ -1239,6 +1265,9 @@ test("a host's toolbar and actions replace the editor's own", async () => {
   await choose("More tools");
   await press("{Control+m}");
   expect(handler).toHaveBeenCalledTimes(2);
+  editor.setEditorMode("review");
+  await choose("Mode: Reviewing", "Edit Mode");
+  await expect.poll(() => root.querySelector(".toolbar .mode")).toBe(null);
   await choose("Commands");
   expect(
     page

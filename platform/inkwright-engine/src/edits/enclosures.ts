@@ -29,6 +29,14 @@ export function showsPlaceholder(wrapper: XmlElement): boolean {
   return switchOf(promptFlagOf(wrapper)) === true;
 }
 
+const VALUE_KINDS = ["w14:checkbox", "w:text", "w:date", "w:dropDownList", "w:comboBox"];
+
+/** Whether a wrapper is a content control that holds a plain value, such as a date or a tick. */
+export function holdsValue(wrapper: XmlElement): boolean {
+  const properties = wrapper.name === "w:sdt" ? child(wrapper, "w:sdtPr") : undefined;
+  return VALUE_KINDS.some((kind) => child(properties, kind));
+}
+
 /**
  * Brings a control's prompt up to date after changes of its text were accepted or rejected: a value
  * that was accepted replaces the prompt, which returns once all was rejected.

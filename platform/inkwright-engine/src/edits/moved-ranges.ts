@@ -124,9 +124,10 @@ function repeatedRangesIn(root: XmlElement): Set<string> {
  */
 export function withFollowingRanges(before: PackageState, after: PackageState): PackageState {
   const paragraphs = allParagraphsOf(after);
-  const left = new Set(paragraphs.map(({ key }) => key));
+  // A triple click selects the text of a paragraph, which is then left without.
+  const left = new Set(paragraphs.filter((each) => plainTextOf(each) !== "").map(({ key }) => key));
   const gone = allParagraphsOf(before).filter(
-    (each) => !left.has(each.key) && followingRangesOf(each).length > 0,
+    (each) => !left.has(each.key) && plainTextOf(each) !== "" && followingRangesOf(each).length > 0,
   );
   if (gone.length === 0) return after;
   const part = mainPartOf(after);

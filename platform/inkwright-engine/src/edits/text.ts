@@ -26,7 +26,7 @@ import {
 } from "../xml/tree.ts";
 import { deleteRange, doomedLeaves, type Edited } from "./deletions.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
-import { showsPlaceholder } from "./enclosures.ts";
+import { holdsValue, showsPlaceholder } from "./enclosures.ts";
 import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from "./formatting.ts";
 import {
   type Content,
@@ -297,11 +297,14 @@ function insertAt(
     sharedRun(leaves, index, wrappers, properties) ??
     element("w:r", undefined, properties ? [properties] : []);
   const formatted = cached((change: PropertiesChange) => updateProperties(run, "w:rPr", change));
-  // A link can't be in another one, nor in a tracked insertion.
+  // A link can't be in another one, nor in a tracked insertion. A box to tick and its like hold nothing but their value.
   const isInLink = outer.some(isLink);
+  const isInValue = outer.some(holdsValue);
+  const canJoin = (each: XmlElement) =>
+    !(isInLink && isLink(each)) && !(isInValue && each.name === "w:sdt");
   const around = (inner: readonly XmlElement[]) => [
     ...outer,
-    ...inner.filter((each) => !(isInLink && isLink(each))),
+    ...inner.filter(canJoin),
     ...wrappers.slice(outer.length),
   ];
   const added = content.map(({ change, origin, ...each }) => ({

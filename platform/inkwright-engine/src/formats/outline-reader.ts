@@ -307,8 +307,9 @@ export class OutlineReader {
         shown.text += text;
         continue;
       }
-      // Headers have no room for notes below them.
-      if (this.#withLooks && !this.#isInMargin && piece.type === "footnote")
+      // Headers have no room for notes below them, and notes can't have notes: one may refer to itself.
+      const isInText = this.#part === mainPartOf(this.#state);
+      if (this.#withLooks && isInText && piece.type === "footnote")
         note = this.#noteAt(piece, text) ?? note;
       noteLink = this.#linkToNote(piece) ?? noteLink;
       const link = noteLink ?? linkTo(targetOf(piece));

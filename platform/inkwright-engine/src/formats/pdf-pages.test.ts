@@ -176,6 +176,12 @@ test("a note in a header, for which there is no room, is left out", async () => 
   expect(pages).toEqual(["Letterhead1 text"]);
 });
 
+test("a note that refers to itself is there once", async () => {
+  const own = note(1, "Own").replace("</w:p>", `${noteReference(1)}</w:p>`);
+  const pages = await pagesOf([paragraph(["Text", noteReference(1)])], { footnotes: own });
+  expect(pages).toEqual([expect.stringMatching(/^Text[^O]*Own\D*\d$/)]);
+});
+
 test("a line of contents that is one page reference keeps its title", async () => {
   const line = [run("1"), "<w:r><w:tab/></w:r>", run("Scope"), "<w:r><w:tab/></w:r>", run("7")];
   const scope = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';

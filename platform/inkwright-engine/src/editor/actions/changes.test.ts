@@ -56,6 +56,19 @@ test.each([
     ["insertion Hello"],
   ],
   [
+    "a figure that is corrected with Backspace, and one that is typed behind a deletion and before another",
+    [
+      paragraph(["1.", inserted("2", by("Ann")), deleted("1", by("Ann"))]),
+      paragraph([
+        deleted("a", by("Ann")),
+        inserted("b", by("Ann")),
+        deleted("c", by("Ann")),
+        inserted("d", by("Bob")),
+      ]),
+    ],
+    ["deletion 1, insertion 2", "deletion a, insertion b", "deletion c", "insertion d"],
+  ],
+  [
     "what another author typed between",
     [typed("a"), typed("b", "Bob"), typed("c")],
     ["insertion a", "insertion b", "insertion c"],

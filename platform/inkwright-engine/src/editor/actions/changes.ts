@@ -31,7 +31,7 @@ interface OpenChange extends Change {
 
 /**
  * The tracked changes as a person sees them. Touching insertions of one author are one change, and so
- * are touching deletions. A deletion stands together with the insertion that replaces it. A row replaces
+ * are touching deletions. A deletion stands together with the insertion that replaces it, and comes first. A row replaces
  * nothing and is replaced by nothing: each has its own subject, such as a person in a list. Nor does moved text, whose
  * old and new place stand together.
  */
@@ -46,18 +46,18 @@ export function changesOf(state: PackageState): Change[][] {
     const { type, author } = revision;
     const extent = extentOf(revision, starts);
     const touched = (kind: string) => {
-      const group = latest.get(`${kind} ${author}`);
-      const last = group?.at(-1);
-      const touches = extent && last?.type === kind && isTouching(last, extent);
-      return touches ? group : undefined;
+      const group = latest.get(`${kind} ${author}`) ?? [];
+      const change = group.find((each) => each.type === kind);
+      return extent && change && isTouching(change, extent) ? { change, group } : undefined;
     };
-    const touching = touched(type);
-    const own = touching && belongsTo(touching.at(-1)!, revision) ? touching : undefined;
-    const deletion = type === "insertion" ? touched("deletion") : undefined;
-    const replaces = !standsAlone(revision) && !standsAlone(deletion?.at(-1));
-    const group = own ?? (replaces ? deletion : undefined) ?? [];
-    if (own) extend(own.at(-1)!, revision, extent!);
-    else group.push({ ...revision, ...(extent ?? NOWHERE), revisions: [revision] });
+    const like = touched(type);
+    const own = like && belongsTo(like.change, revision) ? like : undefined;
+    const other = touched(type === "insertion" ? "deletion" : "insertion");
+    const group = own?.group ?? (other && replaces(other, revision) ? other.group : []);
+    const fresh = { ...revision, ...(extent ?? NOWHERE), revisions: [revision] };
+    if (own) extend(own.change, revision, extent!);
+    else if (type === "deletion") group.unshift(fresh);
+    else group.push(fresh);
     if (group.length === 1 && !own) groups.push(group);
     latest.set(`${type} ${author}`, group);
   }
@@ -72,13 +72,29 @@ export function newPlaceOf(changes: readonly Change[]): Change | undefined {
 }
 
 /** Whether a change is no part of a replacement. */
-function standsAlone(change: Pick<Change, "scope" | "move"> | undefined): boolean {
-  return change?.scope === "row" || change?.move !== undefined;
+function standsAlone({ scope, move }: Pick<Change, "scope" | "move">): boolean {
+  return scope === "row" || move !== undefined;
+}
+
+/**
+ * Whether a touching revision and the only change of a group are the two parts of a replacement. Backspace leaves the
+ * deletion behind what is typed next.
+ */
+function replaces(
+  { change, group }: { change: Change; group: readonly Change[] },
+  revision: Revision,
+): boolean {
+  const isInOrder = revision.type === "insertion" || isInSameParagraph(change, revision);
+  return group.length === 1 && isInOrder && !standsAlone(change) && !standsAlone(revision);
 }
 
 /** Whether a touching revision continues a change. What is written in a moved paragraph goes with it. */
-function belongsTo({ move, revisions }: Change, revision: Revision): boolean {
-  return move === revision.move || revisions.at(-1)!.paragraph === revision.paragraph;
+function belongsTo(change: Change, revision: Revision): boolean {
+  return change.move === revision.move || isInSameParagraph(change, revision);
+}
+
+function isInSameParagraph({ revisions }: Change, { paragraph }: Revision): boolean {
+  return revisions.at(-1)!.paragraph === paragraph;
 }
 
 const NOWHERE: Extent = { begin: -1, end: -1 };

@@ -1,5 +1,5 @@
 import type { Comment, Thread } from "../../model/comments.ts";
-import { OBJECT_CHARACTER } from "../../model/pieces.ts";
+import { deletionOf, OBJECT_CHARACTER, type Piece, piecesOf } from "../../model/pieces.ts";
 import type { RevisionType } from "../../model/revisions.ts";
 import type { ActionContext } from "../actions/action.ts";
 import type { Annotation } from "../actions/annotations.ts";
@@ -165,8 +165,24 @@ function verbOf({ type, scope, preview, move }: Change): string {
   return `${verb} ${scope === "paragraph" ? "paragraph break" : preview ? "space" : "text"}`;
 }
 
-function quote({ preview }: Change): HTMLElement {
-  return create("q", {}, beginningOf(preview.replaceAll(OBJECT_CHARACTER, "▣"), QUOTE_LENGTH));
+function quote(change: Change): HTMLElement {
+  const objects = objectsIn(change);
+  const words = change.preview.replaceAll(OBJECT_CHARACTER, () => {
+    const type = objects.shift()?.type;
+    return type === "footnote" || type === "endnote" ? `[${type}]` : "▣";
+  });
+  return create("q", {}, beginningOf(words, QUOTE_LENGTH));
+}
+
+/** The notes, pictures and shapes in a change's preview, in order. */
+function objectsIn({ revisions, type }: Change): Piece[] {
+  return revisions
+    .flatMap(({ anchors }) => anchors)
+    .flatMap(({ paragraph, begin, end }) =>
+      piecesOf(paragraph).filter((piece) => piece.begin >= begin && piece.end <= end),
+    )
+    .filter((piece) => piece.text === OBJECT_CHARACTER)
+    .filter((piece) => type !== "insertion" || !deletionOf(piece));
 }
 
 function beginningOf(words: string, length = NAME_LENGTH): string {

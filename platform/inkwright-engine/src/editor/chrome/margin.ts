@@ -277,7 +277,8 @@ function selectionKey({ selection }: Snapshot): string {
 
 /**
  * The tops of cards that don't overlap. The card at index `fixed` stays where it is wanted if the
- * earlier ones fit above it. If they push it below `bottom`, the whole stack moves up past the top.
+ * earlier ones fit above it. If they push it below `bottom`, it covers the last of them, which come into view on
+ * scrolling down.
  */
 function stacked(
   wanted: readonly number[],
@@ -295,5 +296,5 @@ function stacked(
     0,
     Math.min(tops[fixed]! + heights[fixed]! - bottom, tops[fixed]! - wanted[fixed]!),
   );
-  return tops.map((top) => top - excess);
+  return tops.with(fixed, tops[fixed]! - excess);
 }

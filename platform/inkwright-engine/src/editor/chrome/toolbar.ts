@@ -22,6 +22,7 @@ interface Drawn {
   update(): void;
 }
 
+const MODE = CONTROLS["editor-mode"]!;
 const MODE_LABELS = { edit: "Editing", review: "Reviewing", view: "Viewing" };
 
 /** The toolbar. It wraps between its groups, and is one stop for the Tab key. */
@@ -37,6 +38,7 @@ export class Toolbar {
   readonly #refocus: () => void;
   #groups: Control[][] = DEFAULT_GROUPS.map((types) => types.map((type) => CONTROLS[type]!));
   #drawn: Drawn[] = [];
+  #showsTracking = false;
 
   constructor(catalogue: Catalogue, popups: Popups, refocus: () => void) {
     this.#catalogue = catalogue;
@@ -67,7 +69,8 @@ export class Toolbar {
 
   /** Draws the controls anew, with the labels that their actions have now. */
   redraw(): void {
-    const groups = this.#groups
+    this.#showsTracking = this.#needsTracking();
+    const groups = [...this.#groups, ...(this.#showsTracking ? [[MODE]] : [])]
       .map((controls) => controls.flatMap((control) => this.#draw(control) ?? []))
       .filter(({ length }) => length > 0);
     this.#drawn = groups.flat();
@@ -82,6 +85,10 @@ export class Toolbar {
 
   /** Shows what applies at the selection. */
   update(): void {
+    if (this.#showsTracking !== this.#needsTracking()) {
+      this.redraw();
+      return;
+    }
     for (const { update } of this.#drawn) update();
     const [first] = this.#enabledButtons();
     for (const { button } of this.#drawn) button.tabIndex = button === first ? 0 : -1;
@@ -90,6 +97,13 @@ export class Toolbar {
   /** Moves the focus to the toolbar, but to none of its buttons, which Space and Enter would press. */
   focus(): void {
     this.dom.focus();
+  }
+
+  /** Whether changes are tracked, which a toolbar without the mode has to show too. */
+  #needsTracking(): boolean {
+    const all = this.#groups.flat();
+    const isTracked = this.#catalogue.context.session.mode === "review";
+    return isTracked && all.length > 0 && !all.includes(MODE);
   }
 
   #enabledButtons(): HTMLButtonElement[] {

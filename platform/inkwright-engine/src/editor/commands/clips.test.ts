@@ -216,6 +216,18 @@ test.each<[string, string]>([
   expect(await markupOf(document)).toBe(await markupOf(untouched));
 });
 
+test("a comment follows the text of a paragraph whose line is left empty", async () => {
+  const body = [paragraph(["Rent is ", commented("due", 9)]), paragraph("low"), paragraph()];
+  const parts = { comments: comment("Really?", ann(9)) };
+  const { document, session, select, cut } = await sessionOn(body, parts, "review");
+  const clip = cut([0, 0], [0]);
+  select([2]);
+  session.run(pasteClip(clip));
+  await decideAll(document, "accept");
+  expect(await textsOf(document)).toEqual(["", "low", "Rent is due"]);
+  expect(await markupOf(document)).toMatch(/low.*<commentRangeStart .*due.*<commentReference/);
+});
+
 test("bookmarks move with both copies of their text box", async () => {
   const copies = textBox("5.2").split("<mc:Fallback>");
   const marked = copies.map((copy, index) =>
@@ -574,6 +586,22 @@ test("a part of a field is pasted as text, and paragraphs become lines in a form
   expect(await markupOf(document)).toMatch(
     /<sdtContent>(?!.*fldChar).*A<.*12\.<.*<br\/>.*noon<.*nn<.*<\/sdtContent>/,
   );
+});
+
+test("a box to tick that is pasted over another one ticks that", async () => {
+  const box = (sign: string, state: number) =>
+    `<w:sdt><w:sdtPr><w14:checkbox><w14:checked w14:val="${state}"/></w14:checkbox></w:sdtPr><w:sdtContent>${run(sign)}</w:sdtContent></w:sdt>`;
+  const { document, session, select, copy } = await sessionOn([
+    paragraph([box("☒", 1), " yes"]),
+    paragraph([box("☐", 0), " no"]),
+  ]);
+  const clip = copy([0, 0], [0, 1]);
+  select([1, 0], [1, 1]);
+  session.run(pasteClip(clip));
+  expect(await textsOf(document)).toEqual(["☒ yes", "☒ no"]);
+  const markup = await markupOf(document);
+  expect(markup.match(/<sdt>/g)).toHaveLength(2);
+  expect(markup.match(/checked w14:val="1"/g)).toHaveLength(2);
 });
 
 test("a picture whose insertion was undone can still be pasted", async () => {
