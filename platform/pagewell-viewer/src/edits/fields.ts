@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from "pdfjs-dist";
 import { pagesOf } from "./documents.ts";
+import { lettersWithoutFont } from "./missing-fonts.ts";
 import { boxAround, type PageRect, toPageRect } from "./page-geometry.ts";
 import type { FieldValue } from "./requests.ts";
 import type { Plan } from "./revision-writer.ts";
@@ -42,8 +43,11 @@ interface Widget {
   radioButton?: boolean;
   exportValue?: string;
   buttonValue?: string | null;
+  multiLine?: boolean;
   multiSelect?: boolean;
   options?: { exportValue: string; displayValue: string }[];
+  /** What the file's drawing of a text field says. Unset if that is a picture. */
+  textContent?: string[];
   /** The widget's scripts, by the event that would run them. */
   actions: ReadonlyMap<string, unknown> | null;
 }
@@ -72,7 +76,11 @@ export async function planFieldValues(
   values: Record<string, FieldValue>,
 ): Promise<Plan> {
   const fields = await readFields(document);
-  const entries = Object.entries(values).flatMap(([name, value]) => {
+  const wanted = Object.entries(values).map(([name, value]): [string, FieldValue] => {
+    const isOneLine = fields.get(name)?.widgets.some((widget) => !widget.multiLine);
+    return [name, isOneLine && typeof value === "string" ? inOneLine(value) : value];
+  });
+  const entries = wanted.flatMap(([name, value]) => {
     const field = fields.get(name);
     const fault = field ? faultOf(field.record, value) : "does not exist";
     if (!field || fault) throw new Error(`The field "${name}" ${fault}. Nothing was changed.`);
@@ -87,12 +95,25 @@ export async function planFieldValues(
   async function verify(written: PDFDocumentProxy): Promise<void> {
     const result = await readFields(written);
     const comparable = (value: unknown) => JSON.stringify([value].flat().toSorted());
-    for (const [name, value] of Object.entries(values)) {
-      if (comparable(result.get(name)?.record.value) === comparable(value)) continue;
-      throw new Error(`The field "${name}" did not take its value. Nothing was changed.`);
+    for (const [name, value] of wanted) {
+      const field = result.get(name);
+      if (comparable(field?.record.value) !== comparable(value)) {
+        throw new Error(`The field "${name}" did not take its value. Nothing was changed.`);
+      }
+      const isPicture = field!.record.type === "text" && !field!.widgets[0]!.textContent;
+      const missing = isPicture ? lettersWithoutFont(String(value)) : [];
+      if (missing.length === 0) continue;
+      throw new Error(
+        `The field "${name}" would show empty boxes: this machine has no font for ${missing.join(" ")}. Nothing was changed.`,
+      );
     }
   }
   return { changes: new Map(entries), verify };
+}
+
+/** A field of one line shows no breaks and tabs, so the words on both sides would run together. */
+function inOneLine(value: string): string {
+  return value.trim().replace(/[\t\n\v\f\r]+/g, " ");
 }
 
 function faultOf(field: FieldRecord, value: FieldValue): string | undefined {

@@ -2,6 +2,7 @@ import type { PDFDocumentProxy } from "pdfjs-dist";
 import { appendableFile } from "./appendable-file.ts";
 import { markupOn, type OpenPdf, pageAt, withDocument } from "./documents.ts";
 import { ANNOTATION_KEY_PREFIX, type Entry, isAnnotationKey } from "./snapshot.ts";
+import { undrawnFields } from "./undrawn-fields.ts";
 
 /** Where an annotation lies in the file. */
 export interface Place {
@@ -48,7 +49,11 @@ export async function appendRevision(
     for (const pageIndex of byPage.keys()) {
       for (const { id } of await markupOn(await pageAt(document, pageIndex))) knownIds.add(id);
     }
-    for (const [key, entry] of changes) document.annotationStorage.setValue(key, { ...entry });
+    const changesForm = changes.keys().some((key) => !isAnnotationKey(key));
+    const undrawn = changesForm ? await undrawnFields(document) : [];
+    for (const [key, entry] of [...undrawn, ...changes]) {
+      document.annotationStorage.setValue(key, { ...entry });
+    }
     return document.saveDocument().catch((cause) => {
       throw new Error("Changes cannot be saved to this PDF.", { cause });
     });

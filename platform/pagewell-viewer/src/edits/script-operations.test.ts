@@ -358,31 +358,41 @@ test("other readers see the whole of letters that a form sets taller than their 
   }
 });
 
-test.each<[string, (pdf: PDFDocument) => void]>([
-  [
-    "a button without a drawing",
-    (pdf) => {
-      const button = { Subtype: "Widget", FT: "Btn", Ff: 65536, Rect: [72, 300, 172, 320] };
-      addAnnotation(pdf, { ...button, T: PDFString.of("send") });
-    },
-  ],
-  [
-    "a damaged field that can't be drawn",
-    (pdf) => {
-      const values = pdf.context.obj([PDFString.of("Graz"), PDFString.of("Linz")]);
-      pdf.getForm().getDropdown("city").acroField.dict.set(PDFName.of("V"), values);
-    },
-  ],
-])("a form with %s goes on leaving its fields to its readers", async (_, alter) => {
+test("a form with a damaged field that can't be drawn goes on leaving its fields to its readers", async () => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
-    alter(pdf);
+    const values = pdf.context.obj([PDFString.of("Graz"), PDFString.of("Linz")]);
+    pdf.getForm().getDropdown("city").acroField.dict.set(PDFName.of("V"), values);
     pdf.getForm().acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
   });
   const pdf = unopened(bytes);
   await pdf.setFields({ surname: "Berg" });
   const { acroForm } = (await PDFDocument.load(pdf.export())).getForm();
   expect(acroForm.dict.lookup(PDFName.of("NeedAppearances"))).toBe(PDFBool.True);
+});
+
+test("words on both sides of a line break or tab stand apart in a field of one line", async () => {
+  const pdf = unopened(await alteredLease(addForm));
+  for (const value of ["Weg 1\n1010", "Weg\t1 1010\r\n"]) {
+    await pdf.setFields({ surname: value });
+    expect((await pdf.listFields())[0]).toMatchObject({ value: "Weg 1 1010" });
+    expect(await textsDrawn(pdf.export())).toContain("Weg 1 1010");
+  }
+});
+
+test("other readers see Hebrew from right to left, though the form's font has its letters", async () => {
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    const names = ["afii57664", "afii57665"].map((name) => PDFName.of(name));
+    const Encoding = { Type: "Encoding", Differences: [224, ...names] };
+    const Hebrew = { Type: "Font", Subtype: "Type1", BaseFont: "Miriam", Encoding };
+    const { dict } = pdf.getForm().getTextField("surname").acroField;
+    dict.set(PDFName.of("DA"), PDFString.of("/Hebrew 9 Tf 0 g"));
+    dict.set(PDFName.of("DR"), pdf.context.obj({ Font: { Hebrew } }));
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ surname: "אב" });
+  expect((await textsDrawn(pdf.export())).join("")).not.toMatch(/[אב]/);
 });
 
 const text = { type: "freeText", pageIndex: 0, rect: { left: 9, top: 9 }, text: "a" } as const;
@@ -396,6 +406,7 @@ test.each<[string, (pdf: UnopenedPdf) => Promise<unknown>]>([
   ["takes true or false", (pdf) => pdf.setFields({ agree: "yes" })],
   ['takes only "Graz", "Linz"', (pdf) => pdf.setFields({ city: "Wien" })],
   ["at most 12 characters", (pdf) => pdf.setFields({ surname: "a".repeat(13) })],
+  ["no font for \u{10fffc}", (pdf) => pdf.setFields({ surname: "a\u{10fffc}" })],
   [
     "comment of the note annotation",
     async (pdf) =>
