@@ -300,6 +300,21 @@ test.each([
   await frame.getByText("1 of 1").waitFor();
 });
 
+test("the search finds a word with a hyphen also where a line breaks it there", async () => {
+  const lines = [
+    "The by-laws, and no bylaw, say by-",
+    "laws. By laws 10-12, or by the by-",
+    "LAWS.",
+  ];
+  const { page, frame, button } = await view(await samplePdf([paragraph(99, ...lines)]));
+  await button("Search").click();
+  await page.keyboard.type("by-laws");
+  await frame.getByText("1 of 3").waitFor();
+  await page.keyboard.press("Enter");
+  const marks = frame.locator(".highlight.selected");
+  await expect.poll(() => marks.allTextContents()).toEqual(["by-", "laws"]);
+});
+
 test("the outline leads to its pages", async () => {
   const bytes = await alteredLease((pdf) => {
     const { context, catalog } = pdf;
