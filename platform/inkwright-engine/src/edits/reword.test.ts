@@ -83,6 +83,20 @@ test("a whole text that is set anew keeps its notes, and all that stands in it",
   expect(await shown(document)).toBe(SHOWN.replace("See", "Read").replace("pay", "owe"));
 });
 
+test("a long list of references keeps them all when the words behind each of them change", async () => {
+  const items = Array.from({ length: 300 }, (_, at) => [
+    field(`REF r${at} \\r`, `${at}.1`),
+    ", as ",
+  ]);
+  const document = await openFixture(paragraph(items.flat()));
+  await edit(document, (draft) => {
+    const view = paragraphAt(draft, 0).asTextView();
+    const changed = view.getPlainText().replaceAll(", as", " or");
+    expect(view.setText(changed)).toEqual({ begin: 0, end: changed.length });
+  });
+  expect(await shown(document)).toBe(items.map((_, at) => `⟨${at}.1⟩ or `).join(""));
+});
+
 test("what holds a whole text takes in what is written at its ends", async () => {
   const heading = `<w:bookmarkStart w:id="1" w:name="b"/>${run("Rent")}<w:bookmarkEnd w:id="1"/>`;
   const document = await openFixture(paragraph(heading));

@@ -11,7 +11,7 @@ import {
   plainTextOf,
   type TextRange,
 } from "../model/pieces.ts";
-import { child, isSameXml, type XmlElement } from "../xml/tree.ts";
+import { child, isSameXml, withChildren, type XmlElement } from "../xml/tree.ts";
 import { type Edited, isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { type PropertiesChange, untrackedProperties } from "./formatting.ts";
@@ -47,20 +47,93 @@ export function rewordRange(
   const isPartial = found.some(
     ({ old }) => live.isIndivisible(old.begin) || live.isIndivisible(old.end),
   );
-  let [current, { begin, end }] = [paragraph, range];
-  for (const { old, now } of (isPartial ? [whole] : found).toReversed()) {
-    const content = contentIn(written, now);
-    const place = live.rangeOf(old);
+  const changes = (isPartial ? [whole] : found).map(({ old, now }) => ({
+    range: live.rangeOf(old),
+    content: contentIn(written, now),
+  }));
+  if (changes.length === 0) return { paragraph, range };
+  const edited = withChanges(paragraph, changes, editing);
+  const growth = plainTextOf(edited.paragraph).length - plainTextOf(paragraph).length;
+  return {
+    paragraph: edited.paragraph,
+    range: {
+      begin: changes[0]!.range.begin === range.begin ? edited.range.begin : range.begin,
+      end: changes.at(-1)!.range.end === range.end ? edited.range.end : range.end + growth,
+    },
+  };
+}
+
+/** New content for a range of a paragraph. */
+interface Change {
+  readonly range: TextRange;
+  readonly content: readonly FormattedContent[];
+}
+
+/** How many pieces may be gone through for all changes together before a paragraph is changed in halves. */
+const MOST_STEPS = 100_000;
+
+/** Makes changes, of which there is at least one. The range goes from the first new text to the last. */
+function withChanges(paragraph: XmlElement, changes: readonly Change[], editing: Editing): Edited {
+  const isLong = changes.length * piecesOf(paragraph).length > MOST_STEPS;
+  const half = isLong ? halvesOf(paragraph, changes) : undefined;
+  if (half) {
+    const [left, right] = [
+      withChanges(half.left, changes.slice(0, half.count), editing),
+      withChanges(half.right, changes.slice(half.count).map(movedBy(-half.offset)), editing),
+    ];
+    const { length } = plainTextOf(left.paragraph);
+    return {
+      paragraph: withChildren(paragraph, [...left.paragraph.children, ...right.paragraph.children]),
+      range: { begin: left.range.begin, end: length + right.range.end },
+    };
+  }
+  let current = paragraph;
+  let [begin, end] = [0, 0];
+  for (const { range, content } of changes.toReversed()) {
     const edited =
-      place.begin < place.end
-        ? replaceLive(current, place, content, editing)
-        : insertBetween(current, place.end, content, editing);
-    const growth = plainTextOf(edited.paragraph).length - plainTextOf(current).length;
-    end = old.end === live.text.length ? edited.range.end : end + growth;
-    if (old.begin === 0) begin = edited.range.begin;
+      range.begin < range.end
+        ? replaceLive(current, range, content, editing)
+        : insertBetween(current, range.end, content, editing);
+    end += plainTextOf(edited.paragraph).length - plainTextOf(current).length;
+    if (current === paragraph) end = edited.range.end;
+    begin = edited.range.begin;
     current = edited.paragraph;
   }
   return { paragraph: current, range: { begin, end } };
+}
+
+function movedBy(distance: number): (change: Change) => Change {
+  return ({ range: { begin, end }, content }) => ({
+    range: { begin: begin + distance, end: end + distance },
+    content,
+  });
+}
+
+/** A paragraph cut in two between its middle changes, outside all fields, links and the like. */
+function halvesOf(paragraph: XmlElement, changes: readonly Change[]) {
+  const middle = changes.length >> 1;
+  let [count, depth] = [0, 0];
+  let previous: XmlElement | undefined;
+  for (const { begin: offset, element, run, wrappers } of piecesOf(paragraph)) {
+    while (changes[count] && changes[count]!.range.begin <= offset) count++;
+    const top = wrappers[0] ?? run ?? element;
+    const isBetween = count > 0 && changes[count - 1]!.range.end < offset;
+    if (count >= middle && count < changes.length && isBetween && depth === 0 && top !== previous) {
+      const at = paragraph.children.indexOf(top);
+      const [left, right] = [paragraph.children.slice(0, at), paragraph.children.slice(at)];
+      return {
+        left: withChildren(paragraph, left),
+        right: withChildren(paragraph, right),
+        offset,
+        count,
+      };
+    }
+    previous = top;
+    const part = fieldPartOf(element);
+    if (part === "begin") depth++;
+    if (part === "end") depth--;
+  }
+  return undefined;
 }
 
 /** The part of the written text in a range, as the content of runs. */
