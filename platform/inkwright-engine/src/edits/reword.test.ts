@@ -59,6 +59,8 @@ test.each([
   ["(www.a.example), ask us", "www.a.example or ask us all", "[www.a.example] or ask {us} all or"],
   ["ask us or Ann;", "then ask us, Bob or Ann (here);", "then ask {us}, Bob or «Ann» (here);"],
   ["pay 45", "pay some 45 net", "pay some *45* net¹."],
+  ["(www.a.example), ask us", "(www.b.example); ask them", "(www.b.example); ask {them}"],
+  ["or Ann; pay", "or Bob, pay", "or «Bob», pay"],
   ["See 2.1", "See 12.1", "See 12.1, or"],
   ["See 2.1, or", "See 2.1.3, or", "See 2.1.3, or"],
 ])("from %j to %j", async (find, replacement, expected) => {

@@ -12,12 +12,12 @@ import {
   type TextRange,
 } from "../model/pieces.ts";
 import { child, isSameXml, withChildren, type XmlElement } from "../xml/tree.ts";
-import { type Edited, isMarker } from "./deletions.ts";
+import { deleteRange, type Edited, isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { type PropertiesChange, untrackedProperties } from "./formatting.ts";
 import { contentOfText } from "./leaves.ts";
 import { type FormattedContent, insertBetween, replaceContent } from "./text.ts";
-import { differencesBetween, type Edge } from "./text-differences.ts";
+import { differencesBetween, type Edge, isAddress } from "./text-differences.ts";
 
 /** A piece of new text, and how it differs from the look of its place. */
 export interface FormattedText {
@@ -50,6 +50,10 @@ export function rewordRange(
   const changes = (isPartial ? [whole] : found).map(({ old, now }) => ({
     range: live.rangeOf(old),
     content: contentIn(written, now),
+    // A link that shows its address would lead to another one than it names.
+    leavesLink:
+      isAddress(live.text.slice(old.begin, old.end)) &&
+      [old.begin, old.end].every((place) => live.edges.get(place) === "object"),
   }));
   if (changes.length === 0) return { paragraph, range };
   const edited = withChanges(paragraph, changes, editing);
@@ -67,6 +71,8 @@ export function rewordRange(
 interface Change {
   readonly range: TextRange;
   readonly content: readonly FormattedContent[];
+  /** Whether the content is put outside the link that holds the range. */
+  readonly leavesLink: boolean;
 }
 
 /** How many pieces may be gone through for all changes together before a paragraph is changed in halves. */
@@ -89,11 +95,8 @@ function withChanges(paragraph: XmlElement, changes: readonly Change[], editing:
   }
   let current = paragraph;
   let [begin, end] = [0, 0];
-  for (const { range, content } of changes.toReversed()) {
-    const edited =
-      range.begin < range.end
-        ? replaceLive(current, range, content, editing)
-        : insertBetween(current, range.end, content, editing);
+  for (const change of changes.toReversed()) {
+    const edited = withChange(current, change, editing);
     end += plainTextOf(edited.paragraph).length - plainTextOf(current).length;
     if (current === paragraph) end = edited.range.end;
     begin = edited.range.begin;
@@ -102,10 +105,21 @@ function withChanges(paragraph: XmlElement, changes: readonly Change[], editing:
   return { paragraph: current, range: { begin, end } };
 }
 
+function withChange(
+  paragraph: XmlElement,
+  { range, content, leavesLink }: Change,
+  editing: Editing,
+): Edited {
+  if (range.begin < range.end && !leavesLink)
+    return replaceLive(paragraph, range, content, editing);
+  const rest = leavesLink ? deleteRange(paragraph, range, editing) : { paragraph, range };
+  return insertBetween(rest.paragraph, rest.range.end, content, editing);
+}
+
 function movedBy(distance: number): (change: Change) => Change {
-  return ({ range: { begin, end }, content }) => ({
+  return ({ range: { begin, end }, ...change }) => ({
+    ...change,
     range: { begin: begin + distance, end: end + distance },
-    content,
   });
 }
 

@@ -10,8 +10,14 @@ export interface Counterparts {
   readonly now: TextRange;
 }
 
+/** An address of a page or a mailbox. */
+const ADDRESS = String.raw`(?:https?://)?[\p{L}\p{N}][\p{L}\p{N}.@_-]{0,100}\.\p{L}{2,20}(?:/[^\s"“”<>()]{0,2000}[\p{L}\p{N}/]|/)?`;
 /** Numbers and addresses are words with their inner signs, so that "2.1" is found in neither "12.1" nor "2.1.3". */
-const TOKEN = /\s+|[\p{L}\p{M}\p{N}]+(?:[.,:'’@][\p{L}\p{M}\p{N}]+)*|./gsu;
+const TOKEN = new RegExp(
+  String.raw`\s+|${ADDRESS}(?![\p{L}\p{N}])|[\p{L}\p{M}\p{N}]+(?:[.,:'’@][\p{L}\p{M}\p{N}]+)*|.`,
+  "gsu",
+);
+const WHOLE_ADDRESS = new RegExp(`^${ADDRESS}$`, "u");
 const WORD = /[\p{L}\p{N}\ufffc]/u;
 /** Match what makes another number or date of the one that it is written to, such as the ".2" in "4.1.2". */
 export const CONTINUES = /^[.,:/–-]?\p{N}|^\p{L}/u;
@@ -55,9 +61,48 @@ export function differencesBetween(
     last = { old: common.old.end, now: common.now.end };
     const { old: before, now: after } = difference;
     return before.begin < before.end || after.begin < after.end
-      ? trimmed(difference, old, now, edges)
+      ? cutAtEdges(trimmed(difference, old, now, edges), old, now, edges)
       : [];
   });
+}
+
+/** Whether a text is nothing but an address. */
+export function isAddress(text: string): boolean {
+  return WHOLE_ADDRESS.test(text);
+}
+
+/** The signs before and behind the words of a difference on their own, where an object begins or ends between them. */
+function cutAtEdges(
+  difference: Counterparts,
+  old: string,
+  now: string,
+  edges: ReadonlyMap<number, Edge>,
+): Counterparts[] {
+  const [from, to] = [wordsIn(old, difference.old), wordsIn(now, difference.now)];
+  if (from.begin === from.end || to.begin === to.end) return [difference];
+  const cutsBefore = from.begin > difference.old.begin && edges.get(from.begin) === "object";
+  const cutsBehind = from.end < difference.old.end && edges.get(from.end) === "object";
+  const [begin, end] = [cutsBefore ? from : difference.old, cutsBehind ? from : difference.old];
+  const [newBegin, newEnd] = [cutsBefore ? to : difference.now, cutsBehind ? to : difference.now];
+  const cuts = [
+    [difference.old.begin, difference.now.begin],
+    [begin.begin, newBegin.begin],
+    [end.end, newEnd.end],
+    [difference.old.end, difference.now.end],
+  ] as const;
+  return cuts.slice(1).flatMap(([oldEnd, newEnd], at) => {
+    const [oldBegin, newBegin] = cuts[at]!;
+    const part = { old: { begin: oldBegin, end: oldEnd }, now: { begin: newBegin, end: newEnd } };
+    return old.slice(oldBegin, oldEnd) === now.slice(newBegin, newEnd) ? [] : part;
+  });
+}
+
+/** A range without the signs and gaps around its words. */
+function wordsIn(text: string, { begin, end }: TextRange): TextRange {
+  let [from, to] = [begin, end];
+  while (from < to && !WORD.test(text[from]!)) from++;
+  while (to > from && !WORD.test(text[to - 1]!)) to--;
+  return { begin: from, end: to };
 }
 
 /** What both texts have, as far as it begins and ends between words or at an edge. */

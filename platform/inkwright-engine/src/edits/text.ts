@@ -131,13 +131,32 @@ export function insertBetween(
         wrapper.name !== "w:fldSimple" &&
         leaves.every((leaf) => !hasWidth(leaf) || leaf.wrappers.includes(wrapper)),
     ),
-    source: lessSpecial(leaves, left, right) ?? neighbour,
+    source: sourceOf(leaves, left, right, content) ?? neighbour,
     staysHidden: [leaves[begin - 1], leaves[end]].every(isHidden),
   };
   return insertAt(paragraph, leaves, place, content, editing);
 }
 
-/** The text beside a place that new words there look like. */
+/** The text that new words look like: if they lack an emphasis of that beside them, the nearest that lacks it, too. */
+function sourceOf(
+  leaves: readonly Leaf[],
+  left: Leaf | undefined,
+  right: Leaf | undefined,
+  content: readonly FormattedContent[],
+): Leaf | undefined {
+  const lacksNone = (leaf: Leaf) => {
+    const look = lookOf(leaf);
+    const count = elementsOf(look).length;
+    return content.every(({ change }) => !change || elementsOf(change(look)).length >= count);
+  };
+  const source = lessSpecial(leaves, left, right);
+  if (!source || lacksNone(source)) return source;
+  const isPlain = (leaf: Leaf) => isShown(leaf) && lacksNone(leaf);
+  const at = leaves.indexOf(source);
+  return leaves.slice(0, at).findLast(isPlain) ?? leaves.slice(at).find(isPlain) ?? source;
+}
+
+/** The less special text beside a place. */
 function lessSpecial(
   leaves: readonly Leaf[],
   left: Leaf | undefined,
@@ -247,6 +266,9 @@ function wrappersWhile(
   return end < 0 ? wrappers : wrappers.slice(0, end);
 }
 
+/** What makes a link look like one. */
+const LINK_LOOK = ["w:rStyle", "w:color", "w:u"];
+
 interface Place {
   slot: Slot;
   /** The wrappers that the new content joins, beside those that surround the slot anyway. */
@@ -289,7 +311,7 @@ function insertAt(
     propertyValue(inherited, "w:rStyle") === editing.promptStyle;
   const kept = without(
     inherited,
-    ...(isOutsideLink || hasPromptStyle ? ["w:rStyle"] : []),
+    ...(isOutsideLink ? LINK_LOOK : hasPromptStyle ? ["w:rStyle"] : []),
     ...(isShown || (staysHidden && editing.seesHiddenText) ? [] : HIDING_PROPERTIES),
   );
   const properties = elementsOf(kept).length > 0 ? kept : undefined;
