@@ -106,7 +106,7 @@ class ChromiumShell implements DesktopShell, WindowOwner {
       session: this.session,
       accelerators: () => this.#accelerators(),
       emulatedMedia: () => this.#emulatedMedia(),
-      saveDownload: (download) => void this.dialogs.saveDownload(download),
+      saveDownload: (download, folder) => void this.dialogs.saveDownload(download, folder),
       chooseFile: () => this.dialogs.chooseFile(),
       pageCrashed: () =>
         this.app.emit("process-gone", { kind: "page", reason: "crashed", exitCode: -1 }),

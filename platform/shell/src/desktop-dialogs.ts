@@ -4,9 +4,13 @@ import { atomicWrite } from "@kyr/node-kit/atomic-write.ts";
 import type { Automation, DialogAnswer, DialogQuestion } from "./automation.ts";
 import type { BrowserWindow } from "./chromium/browser-window.ts";
 import type { Dialogs, MessageBoxOptions, OpenDialogAnswer, OpenDialogOptions } from "./dialogs.ts";
+import { freeName } from "./folder-listing.ts";
 import type { PickerOptions } from "./frame-page/file-picker.ts";
 import type { Download } from "./page-scripts/bridge-context.ts";
 import type { ShellWindow } from "./window.ts";
+
+/** How long the name of a download waits for the files beside it. */
+const FOLDER_PATIENCE_MS = 1000;
 
 /** Where dialogs can be shown. */
 export interface DialogPlaces {
@@ -59,15 +63,26 @@ export class DesktopDialogs implements Dialogs {
     return this.#pick({ title: "Choose a file", pick: "file", interrupts: true });
   }
 
-  /** Asks where to save a page's download, and writes it there. A failure is shown to the person. */
-  async saveDownload({ name, bytes }: Download): Promise<void> {
+  /** Asks where to save a page's download, from this folder on, writes it there, and says so. */
+  async saveDownload({ name, bytes }: Download, folder = this.#lastFolder): Promise<void> {
     const suggested = basename(name.replaceAll("\\", "/")).replace(/^\.+/, "") || "Download";
-    const options = { title: "Save As", pick: "save", name: suggested, interrupts: true } as const;
-    const path = await this.#pick(options);
+    const options = {
+      title: "Save a copy",
+      pick: "save",
+      name: await freeName(folder, suggested, FOLDER_PATIENCE_MS),
+      interrupts: true,
+    } as const;
+    const path = await this.#pick(options, undefined, folder);
     if (!path) return;
-    await atomicWrite(path, bytes).catch((error: Error) =>
-      this.showErrorBox(`“${basename(path)}” could not be saved`, error.message),
-    );
+    try {
+      await atomicWrite(path, bytes);
+    } catch (error) {
+      await this.showErrorBox(`“${basename(path)}” could not be saved`, (error as Error).message);
+      return;
+    }
+    const place = `The copy is in “${dirname(path)}”. The open document is still the original.`;
+    const saved = notice("info", `“${basename(path)}” is saved`, place);
+    await this.showMessageBox({ ...saved, interrupts: true });
   }
 
   async showErrorBox(title: string, text: string): Promise<void> {
@@ -76,11 +91,15 @@ export class DesktopDialogs implements Dialogs {
     await this.#in(undefined, 0, ({ dialogs }) => dialogs.askMessage(options));
   }
 
-  async #pick(options: PickerOptions, window?: ShellWindow): Promise<string | undefined> {
+  async #pick(
+    options: PickerOptions,
+    window?: ShellWindow,
+    folder = this.#lastFolder,
+  ): Promise<string | undefined> {
     const answer = this.#ask({ kind: options.pick, text: options.title, buttons: [] });
     const path = answer
       ? "path" in answer && answer.path
-      : await this.#in(window, null, ({ dialogs }) => dialogs.pick(options, this.#lastFolder));
+      : await this.#in(window, null, ({ dialogs }) => dialogs.pick(options, folder));
     if (!path) return undefined;
     this.#lastFolder = options.pick === "folder" ? path : dirname(path);
     return path;

@@ -45,6 +45,17 @@ export async function listFolder(path: string, patienceMs?: number): Promise<Lis
   }
 }
 
+/** A name like this one that nothing in the folder has. A folder that doesn't answer isn't waited for. */
+export async function freeName(folder: string, name: string, patienceMs: number): Promise<string> {
+  const { entries } = await listFolder(folder, patienceMs);
+  const taken = new Set(entries.map((entry) => entry.name.toLowerCase()));
+  const extension = extname(name);
+  let free = name;
+  for (let copy = 1; taken.has(free.toLowerCase()); copy++)
+    free = `${basename(name, extension)} (copy${copy > 1 ? ` ${copy}` : ""})${extension}`;
+  return free;
+}
+
 /** Creates a folder and lists its parent, with the new folder selected. */
 export async function createFolder(parent: string, name: string): Promise<ListedFolder> {
   try {

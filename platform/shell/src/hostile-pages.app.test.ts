@@ -279,7 +279,7 @@ test("scripts in a view offer one download for each click in it, and what the pe
   await view.page.loadUrl("kyr-app://document/view.html");
   await usePerson();
   const { keyboard, mouse } = driver.page;
-  const dialog = driver.page.getByRole("dialog", { name: "Save As" });
+  const dialog = driver.page.getByRole("dialog", { name: "Save a copy" });
   const save = dialog.getByRole("button", { name: "Save" });
   const saved = join(home, "a.sh");
   writeFileSync(join(home, "present.sh"), "");
@@ -309,7 +309,10 @@ test("scripts in a view offer one download for each click in it, and what the pe
   await expect.poll(() => name.evaluate((field) => field === document.activeElement)).toBe(true);
   await keyboard.type("my notes\n");
   await expect.poll(() => dialog.count()).toBe(0);
-  await expect.poll(() => existsSync(join(home, "my notes.sh"))).toBe(true);
+  const told = driver.page.getByRole("alertdialog", { name: "“my notes.sh” is saved" });
+  await told.getByText(`The copy is in “${home}”.`).waitFor();
+  expect(existsSync(join(home, "my notes.sh"))).toBe(true);
+  await told.getByRole("button", { name: "OK" }).click();
   expect(existsSync(saved)).toBe(false);
   view.page.close();
 });
@@ -325,7 +328,7 @@ test("what a dialog or menu has covered takes no press that was meant for that",
   }; 0`);
   const frame = driver.page.frames().find((frame) => frame.url().includes("document.kyr-app"))!;
   await frame.locator("#field").click();
-  await driver.page.getByRole("dialog", { name: "Save As" }).waitFor();
+  await driver.page.getByRole("dialog", { name: "Save a copy" }).waitFor();
   void host.shell.dialogs.showOpenDialog({ title: "Cover", pick: "file" });
   await window.page.runScript(`{
     const question = document.getElementById("composer");

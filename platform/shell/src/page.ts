@@ -31,6 +31,8 @@ export interface ShellPage extends ScriptTarget {
   readonly runsForeignScripts: boolean;
   /** The address of the main frame; empty before its first document. */
   readonly url: string;
+  /** Where the dialog for the page's downloads begins. Without it, that is the folder of the last choice. */
+  downloadFolder?: string | undefined;
 
   /** True once the page or its window has been closed. */
   isDestroyed(): boolean;

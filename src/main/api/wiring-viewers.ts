@@ -1,5 +1,5 @@
 import { readFile } from "node:fs/promises";
-import { basename, resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
 import { classifyDocument } from "@kyr/agent-protocol/documents.ts";
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
@@ -101,7 +101,8 @@ export function createViewerMethods(
     const inPlace = viewerPool.slot(slot).shows(target.mountKey);
     const wasReleased = viewerPool.slot(slot).watchForRelease();
     if (inPlace) await viewerPool.slot(slot).untilPause();
-    await assertAnswers(resolve(root, subpath));
+    const path = resolve(root, subpath);
+    await assertAnswers(path);
     const read = await readForMount(root, subpath, target.version).catch(explainDamage);
     const { bytes, revision, damage, readOnly, hasUnsavedEdits, version } = read;
     const { recordBase: onHeld, agentSince } = read;
@@ -110,7 +111,8 @@ export function createViewerMethods(
       if (damage) explainDamage(damage);
       assertEngineBytes(subpath, viewerKind, bytes);
       const review = await reviewOf(root, subpath);
-      const file = { bytes, revision, viewerKind, readOnly, hasUnsavedEdits };
+      const folder = dirname(path);
+      const file = { folder, bytes, revision, viewerKind, readOnly, hasUnsavedEdits };
       const request = { ...target, ...review, ...file, onHeld, agentSince, inPlace };
       if (!wasReleased()) resumed = await viewerPool.open(slot, request);
     } catch (error) {
@@ -190,6 +192,7 @@ export function createViewerMethods(
       if (wasReleased()) return;
       await viewerPool.open(slot, {
         subpath: basename(real),
+        folder: dirname(real),
         agentId: DESK_PREVIEW_AGENT,
         bytes,
         mountKey: `${DESK_PREVIEW_AGENT}:${mountKey}`,

@@ -274,18 +274,14 @@ test("the editor gets the keys that the app's menu has too, inserts a picture an
   await editor.locator(".sheets img[src]").waitFor();
   await person.look("word-dark");
 
-  const copy = join(folder, "copy.docx");
+  const copy = join(folder, "lease (copy).docx");
   await editor.getByRole("button", { name: "More tools" }).click();
   await editor.getByRole("button", { name: "Download" }).click();
   await editor.getByRole("menuitem", { name: "Download DOCX" }).click();
-  await window.getByRole("textbox", { name: "Path", exact: true }).fill(folder);
-  await window.getByRole("textbox", { name: "File name" }).fill("copy.docx");
   await window.getByRole("button", { name: "Save", exact: true }).click();
-  await eventually(async () =>
-    expect(await textsOf(await open(readFileSync(copy)))).toContain(
-      "The rent is due monthly.\ufffc",
-    ),
-  );
+  await window.getByText("“lease (copy).docx” is saved").waitFor();
+  await window.getByRole("button", { name: "OK" }).click();
+  expect(await textsOf(await open(readFileSync(copy)))).toContain("The rent is due monthly.\ufffc");
 });
 
 test("a PDF copy has the letters of every script that the machine has a font for", async () => {
@@ -298,10 +294,9 @@ test("a PDF copy has the letters of every script that the machine has a font for
   await editor.getByRole("menuitem", { name: "Download PDF" }).click();
   await window.getByRole("textbox", { name: "Path", exact: true }).fill(folder);
   await window.getByRole("button", { name: "Save", exact: true }).click();
-  const copy = join(folder, "lease.pdf");
-  await eventually(async () =>
-    expect(await withPdf(readFileSync(copy), pageTexts)).toEqual([expect.stringMatching("Аренда")]),
-  );
+  await window.getByRole("button", { name: "OK" }).click();
+  const copy = readFileSync(join(folder, "lease.pdf"));
+  expect(await withPdf(copy, pageTexts)).toEqual([expect.stringMatching("Аренда")]);
 });
 
 test("another format is only shown: typing changes nothing, and the view follows the file", async () => {

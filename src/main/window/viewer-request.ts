@@ -6,6 +6,8 @@ import type { BaseRevision } from "../live-documents/disk-revisions.ts";
 /** A document to show in a slot. */
 export interface ViewerOpenRequest {
   subpath: string;
+  /** The folder of the file, in which the dialog for copies begins. */
+  folder?: string;
   /** The job, or "desk-preview". */
   agentId: string;
   bytes: Uint8Array;

@@ -64,6 +64,7 @@ interface RequestedLoad {
 export class BrowserPage implements ShellPage, FrameRequests {
   readonly id: number;
   readonly settings: PageSettings;
+  downloadFolder?: string | undefined;
   /** Pages with different numbers get different processes. The window's own page has 0. */
   readonly site: number;
   readonly #services: PageServices;
@@ -93,7 +94,11 @@ export class BrowserPage implements ShellPage, FrameRequests {
     this.#services = services;
     this.#holder = holder;
     this.#channel = new PageChannel(
-      { page: this, mainFrame: () => this.#mainFrame, onDownload: services.saveDownload },
+      {
+        page: this,
+        mainFrame: () => this.#mainFrame,
+        onDownload: (download) => services.saveDownload(download, this.downloadFolder),
+      },
       services,
     );
     // A window may fail before anything is loaded in it.

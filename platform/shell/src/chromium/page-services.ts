@@ -37,7 +37,8 @@ export interface PageServices {
   /** The chords of the application menu. */
   accelerators(): Record<string, boolean>;
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
-  saveDownload(download: Download): void;
+  /** Asks where to save a download, from this folder on. */
+  saveDownload(download: Download, folder: string | undefined): void;
   /** Asks the person for a file that a page may read. */
   chooseFile(): Promise<string | undefined>;
   pageCrashed(): void;
