@@ -95,13 +95,14 @@ function sessionOf(document: InkwrightDocument, isTracked: boolean) {
 
 type Day = ReturnType<typeof sessionOf>;
 
-const move = (item: string, to: string) => (day: Day) => {
+const move = (item: string, to: string, leavesRow: boolean) => (day: Day) => {
   day.selectRow(item);
   const clip = clipOf(day.session.snapshot)!;
   day.session.run(cutSelection);
+  if (!leavesRow) day.session.run(removeRow);
   day.goTo(to);
   day.session.run(pasteClip(clip));
-  return 2;
+  return leavesRow ? 2 : 3;
 };
 
 const copy = (item: string, to: string) => (day: Day) => {
@@ -122,8 +123,10 @@ test.each<[string, number, (day: Day) => number]>([
   ["a row above the first item", 6, add(addRow("above"), "Coffee")],
   ["a row between items", 6, add(addRow("below"), "Tea")],
   ["a column", 6, add(addColumn("left"), "Number")],
-  ["moving the last item to the top", 6, move("Milk", "Coffee")],
-  ["moving the first item to the end", 6, move("Coffee", "Sum")],
+  ["moving the last item to the top", 6, move("Milk", "Coffee", true)],
+  ["moving the first item to the end", 6, move("Coffee", "Sum", true)],
+  ["moving the first item to the end without its row", 6, move("Coffee", "Sum", false)],
+  ["moving an item to the top without its row", 6, move("Tea", "Coffee", false)],
   ["copying an item below the sum", 7, copy("Tea", "Total")],
   ["copying the sum to the top", 7, copy("Sum", "Coffee")],
 ])("other programs work out what a table shows after %s", async (name, count, work) => {

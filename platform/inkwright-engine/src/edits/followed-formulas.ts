@@ -169,11 +169,12 @@ function follower(
   const rows = from ? gridOf(from) : [];
 
   /** Where the outermost cells of a range's row are that are still there. */
-  function placesOf(row: number, { first, last }: CellRange): readonly CellPlace[] {
+  function placesOf(row: number, { first, last }: CellRange): (readonly CellPlace[])[] {
     const cells = rows[row]!.slice(first.column, last.column + 1);
     const isLeft = ({ key }: XmlElement) => find(key).length > 0;
-    const ends = [cells.find(isLeft), cells.findLast(isLeft)];
-    return ends.flatMap((cell) => (cell ? find(cell.key) : []));
+    return [cells.find(isLeft), cells.findLast(isLeft)].flatMap((cell) =>
+      cell ? [find(cell.key)] : [],
+    );
   }
 
   return (range) => {
@@ -183,17 +184,18 @@ function follower(
     const isKnown = (row: number) => rows[row]?.[first.column] !== undefined;
     // Other programs don't find such cells, either.
     if (!isKnown(first.row) && !isKnown(end)) return range;
+    const isLeft = (row: number) => !moved.includes(row) && placesOf(row, range).length > 0;
     let [top, bottom] = [first.row, end];
-    while (top <= end && placesOf(top, range).length === 0) top++;
-    if (top > end) return undefined;
-    while (placesOf(bottom, range).length === 0) bottom--;
-    // A single cell that is being moved is still the old one.
-    if (top === bottom && first.column === last.column) {
-      const [place] = placesOf(top, range);
-      return place && { first: place, last: place };
-    }
-    const within = moved.filter((row) => top < row && row < bottom);
-    const places = [top, bottom, ...within].flatMap((row) => placesOf(row, range));
+    while (top <= end && !isLeft(top)) top++;
+    while (bottom > top && !isLeft(bottom)) bottom--;
+    const within = moved
+      .filter((row) => first.row <= row && row <= end)
+      .flatMap((row) => placesOf(row, range));
+    const places =
+      top > end
+        ? within.map(([place]) => place!)
+        : [...[top, bottom].flatMap((row) => placesOf(row, range)), ...within].flat();
+    if (places.length === 0) return undefined;
     const [ownRows, columns] = [places.map(({ row }) => row), places.map(({ column }) => column)];
     return {
       first: { row: Math.min(...ownRows), column: Math.min(...columns) },
