@@ -10,7 +10,8 @@ import { addColumn, addRow, removeRow } from "../editor/commands/tables.ts";
 import { paragraphsOf } from "../model/blocks.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf, locate } from "../model/stories.ts";
-import { decideAll, edit, markupOf, openFixture } from "../testing/documents.ts";
+import { formulasOf } from "../model/table-formulas.ts";
+import { decideAll, edit, markupOf, openFixture, reopened } from "../testing/documents.ts";
 import { field, paragraph, run, table } from "../testing/docx-fixture.ts";
 
 const formula = (code: string, result: string) => paragraph(field(code, result));
@@ -203,4 +204,23 @@ test("amounts stay right where the agent adds and removes items and corrects the
         expect([code, result]).toEqual([code, expect.closeTo(shown)]);
     }
   }
+});
+
+test("sums take in a row again that comes back after a colleague has changed the others", async () => {
+  const document = await openFixture(INVOICE);
+  const day = sessionOf(document, false);
+  const codes = () => formulasOf(day.session.snapshot.state).map(({ field }) => field.code.trim());
+  day.goTo("Tea");
+  day.session.run(removeRow);
+  const colleague = await reopened(document);
+  const theirs = sessionOf(colleague, false);
+  theirs.goTo("Milk");
+  theirs.session.run(removeRow);
+  theirs.goTo("Coffee");
+  theirs.session.run(addRow("above"));
+  day.session.takeIn(storeOf(await reopened(colleague)));
+  expect(codes()).toEqual(["=B3*C3", "=SUM(D3:D3)", "=D4*0.2", "=D4 + D5"]);
+  day.session.travel("undo");
+  const product = '=PRODUCT(B4:C4) \\# "0.00"';
+  expect(codes()).toEqual(["=B3*C3", product, "=SUM(D3:D4)", "=D5*0.2", "=D5 + D6"]);
 });

@@ -37,21 +37,33 @@ type Follower = (range: CellRange) => CellRange | undefined;
 type NewCode = readonly [formula: TableFormula, code: string | undefined];
 
 /**
- * The document after an edit, in which formulas read the cells that they read in one of the `earlier` states. Those
- * with another code than in any of these were written for the table as it is now.
+ * The document after an edit, in which formulas read the cells that they read before it. A formula with another code
+ * than it had was written for the table as it is now. Where the edit brings back what there was in an `earlier` state,
+ * sums take in the rows again that they had then.
  */
 export function withFormulasFollowing(
   state: PackageState,
-  ...earlier: readonly PackageState[]
+  before: PackageState,
+  earlier: PackageState = before,
 ): PackageState {
-  const known = earlier.map(formulasByKey);
   const codes = formulasOf(state).flatMap((formula): NewCode[] => {
     const { key, code } = formula.field;
-    const old = known.map((each) => each.get(key)).find((each) => each?.field.code === code);
+    const [present, first] = [before, earlier].map((each) => formulasByKey(each).get(key));
+    const old = hasFollowed(first, present)
+      ? first
+      : [present, first].find((each) => each?.field.code === code);
     if (!old?.table || old.table === formula.table) return [];
     return [[formula, codeFollowing(old, formula)]];
   });
   return withCodes(state, codes);
+}
+
+/** Whether a formula still reads what it read in an earlier state, as far as that is there, or has itself gone. */
+function hasFollowed(
+  old: TableFormula | undefined,
+  now: TableFormula | undefined,
+): old is TableFormula {
+  return old !== now && old !== undefined && codeFollowing(old, now) === now?.field.code;
 }
 
 /**
@@ -84,10 +96,9 @@ export function withFormulasPasted(
       return [[formula, isPositional(original) ? undefined : codeBy(follow, original, formula)]];
     }
     const present = formulasByKey(before).get(key);
-    if (!original.table || !present?.table) return [];
+    if (!original.table || !present?.table || !hasFollowed(original, present)) return [];
     const moved = movedRows(original.table, present.table, copyOfCell);
-    const wasFollowing = codeFollowing(original, present) === present.field.code;
-    if (moved.length === 0 || !wasFollowing) return [];
+    if (moved.length === 0) return [];
     const find = (cell: number) => [placeOf(cell), placeOf(copyOfCell.get(cell))].flat();
     return [[formula, codeBy(follower(original.table, find, moved), original, formula)]];
   });
@@ -122,8 +133,8 @@ const formulasByKey = cached(
 );
 
 /** The code by which a formula reads the cells that it read in an earlier table; nothing if they are gone. */
-function codeFollowing(old: TableFormula, now: TableFormula): string | undefined {
-  if (!old.table || !now.table) return undefined;
+function codeFollowing(old: TableFormula, now: TableFormula | undefined): string | undefined {
+  if (!old.table || !now?.table) return undefined;
   const follow = followerBetween(old.table)(now.table);
   return follow ? codeBy(follow, old, now) : old.field.code;
 }

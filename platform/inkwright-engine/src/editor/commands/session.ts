@@ -319,7 +319,7 @@ export class Session {
         (isFirst && this.#origin) ||
         withContentsRenewed(
           withFieldsRenewed(
-            withFormulasFollowing(rebased(from.state, to.state, here.state), to.state, here.state),
+            withFormulasFollowing(rebased(from.state, to.state, here.state), here.state, to.state),
           ),
         );
       if (isSamePackage(here.state, state)) {
