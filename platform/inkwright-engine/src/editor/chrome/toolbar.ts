@@ -175,7 +175,8 @@ export class Toolbar {
       if (!showsMode || button.dataset.mode === mode) return;
       button.dataset.mode = mode;
       button.ariaLabel = `${label}: ${MODE_LABELS[mode]}`;
-      button.replaceChildren(icon(mode), create("span", {}, MODE_LABELS[mode]), icon("down"));
+      const name = create("span", {}, MODE_LABELS[mode]);
+      button.replaceChildren(icon(mode), ...(this.#showsTracking ? [] : [name]), icon("down"));
     };
     return { button, update };
   }
