@@ -1,9 +1,8 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
-import { collectText } from "@kyr/authoring/document-text.ts";
 import type { AuthoringEngine } from "@kyr/authoring/engine.ts";
 import { PdfImportError } from "@kyr/authoring/errors.ts";
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
-import type { Draft } from "@kyr/docx-model/draft.ts";
+import type { Container, Draft } from "@kyr/docx-model/draft.ts";
 import { clauseNumbersOf, headingLevelsOf } from "./clause-numbers.ts";
 import { engineInThread, type ThreadData } from "./word-engine.ts";
 import { indexWord, type WordIndex } from "./word-index.ts";
@@ -41,10 +40,24 @@ function marginTextsIn(draft: Draft): string[] {
   const changes = draft
     .revisions()
     .all()
-    .filter(({ story: { kind } }) => kind === "header" || kind === "footer");
+    .filter(({ story: { kind } }) => ["header", "footer", "textbox"].includes(kind));
   draft.revisions().accept({ ids: changes.map(({ id }) => id) });
-  const texts = draft.headersAndFooters().map((each) => collectText(each.blocklevels()));
+  const texts = draft.headersAndFooters().map((each) => linesIn(each).join("\n"));
   return [...new Set(texts)].filter((text) => /\p{L}|\d\D+\d/u.test(text));
+}
+
+/** The text of each paragraph that has any, with those of its text boxes behind it. */
+function linesIn(container: Container): string[] {
+  return container.blocklevels().flatMap((block) => {
+    if (block.type === "table") return block.rows().flatMap((row) => row.cells().flatMap(linesIn));
+    const view = block.asTextView();
+    const boxes = view
+      .inlines()
+      .flatMap(({ inline }) => (inline.type === "shape" && inline.text()) || []);
+    // Stands for a picture, a text box or the like.
+    const text = view.getPlainText().replaceAll("\ufffc", "").trim();
+    return [...(text ? [text] : []), ...boxes.flatMap(linesIn)];
+  });
 }
 
 /**

@@ -22,6 +22,7 @@ import {
   picture,
   run,
   table,
+  textBox,
   zipOf,
 } from "@kyr/inkwright-engine/testing/docx-fixture.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
@@ -647,11 +648,11 @@ test("a change stays reported when the editor closes before it can be read back"
 test("read shows what headers and footers say, as far as it is more than a page number", async () => {
   const file = (header: string) =>
     docxOf(paragraph("Rent"), { header, laterHeader: table([["Draft"]]), footer: paragraph("12") });
-  const { use } = toolsOn(file(paragraph("Invoice 2026-310")));
+  const { use } = toolsOn(file(paragraph(["Invoice ", textBox("2026-310")])));
   await use("replace-text", { find: "2026-310", replacement: "2026-311" });
   expect((await use("read")).split("\n").slice(2)).toEqual([
     expect.stringContaining("headers and footers"),
-    "Invoice 2026-311",
+    "Invoice<br>2026-311",
     "Draft",
   ]);
   expect(await toolsOn(docxOf(paragraph("Rent"), { footer: paragraph("12") })).use("read")).toMatch(

@@ -257,6 +257,21 @@ test.each([
     ["1", "3", "5", "7"],
   ],
   [
+    "of several paragraphs, in a range that begins within the first",
+    [
+      moved("From", "a", ann(1)).replace(
+        "</w:pPr>",
+        '$&<w:moveFromRangeStart w:id="9" w:name="m1"/>',
+      ),
+      moved("From", "b", ann(3)),
+      '<w:moveFromRangeEnd w:id="9"/>',
+      moved("From", "c", ann(5)),
+      moved("To", "a", { ...ann(7), name: "m1", date: later }),
+      moved("To", "c", { ...ann(10), name: "m2" }),
+    ],
+    ["1", "3", "7"],
+  ],
+  [
     "whose other half is by someone else",
     [
       moved("From", "a", { ...ann(1), name: "m1" }),
