@@ -1,5 +1,5 @@
 import { markupOf } from "../xml/serialize.ts";
-import { element, type XmlElement, type XmlNode } from "../xml/tree.ts";
+import { element, withAttributes, type XmlElement, type XmlNode } from "../xml/tree.ts";
 import { withNumberInText, withNumbersKept } from "./kept-numbers.ts";
 import type { CellLook, Stroke } from "./looks.ts";
 import {
@@ -61,11 +61,12 @@ export function writeHtml(
       element(
         "td",
         { colspan: String(columns), ...(look && { style: linesOf(look) }) },
-        elementsFor(blocks),
+        elementsFor(blocks).map(withoutMargins),
       );
+    // Word processors that find the padding in the style of a cell make its column too narrow.
     return element(
       "table",
-      { style: "border-collapse:collapse" },
+      { cellpadding: "5", style: "border-collapse:collapse" },
       rows.map((cells) => element("tr", undefined, cells.map(cellOf))),
     );
   }
@@ -114,6 +115,11 @@ export function writeHtml(
     .join("");
 }
 
+function withoutMargins(block: XmlElement): XmlElement {
+  if (block.name !== "p") return block;
+  return withAttributes(block, { style: `${block.attributes.style};margin:0` });
+}
+
 function linesOf(look: CellLook): string {
   const lineOf = ({ width, color }: Stroke) =>
     `${width}pt solid ${color ? `rgb(${color.join(",")})` : "black"}`;
@@ -121,5 +127,5 @@ function linesOf(look: CellLook): string {
     const stroke = look[side];
     return stroke ? `border-${side}:${lineOf(stroke)}` : [];
   });
-  return [...sides, "padding:0 5pt"].join(";");
+  return sides.join(";");
 }
