@@ -209,7 +209,7 @@ test.each<[Kind, string]>([
     // Marked, as a document can't speak for the app.
     const text = PRICES.map((price) => `> ${price}`).join(kind === "Word" ? "\n" : "\n> \n");
     expect(job.notices()[0]).toContain(
-      `\n\nBefore these changes, you had read in ${name}:\n${text}\n\n`,
+      `\n\nBefore these changes, you had read in "${name}":\n${text}\n\n`,
     );
     // What the conversation still holds is not repeated.
     await job.app.ask(`call ${call}\nfail No credits left.`);

@@ -148,7 +148,7 @@ function textsBefore(
   );
   return texts.map(
     ({ path, text }) =>
-      `Before these changes, you had read in ${path}:\n${quoted(withoutMiddle(text, longest, LEFT_OUT))}`,
+      `Before these changes, you had read in ${JSON.stringify(path)}:\n${quoted(withoutMiddle(text, longest, LEFT_OUT))}`,
   );
 }
 
