@@ -10,6 +10,9 @@ import { writeAtRealPath } from "../documents/real-path-write.ts";
 import { bytesOf } from "../documents/text-file.ts";
 import { HostUnreachableError, type LiveHost } from "./live-host.ts";
 
+/** What became of a change in the editor of an open text. */
+export type EditorOutcome = "replaced" | "outdated" | "no editor";
+
 /** Prevents conflicts between the agent's work and the person's edits in an open document. */
 export class OpenDocuments {
   readonly #host: LiveHost | undefined;
@@ -60,19 +63,19 @@ export class OpenDocuments {
 
   /**
    * Changes a text in the editor that shows it, and saves it. So the person can type on, and neither
-   * version has to give way. Returns false, and does nothing, when they have changed the passage itself,
-   * and null when no editor can make the change.
+   * version has to give way. Does nothing when they have changed the passage itself, or no editor can make the change.
    */
-  async replaceText(path: string, replacement: PassageReplacement): Promise<boolean | null> {
+  async replaceText(path: string, replacement: PassageReplacement): Promise<EditorOutcome> {
     const open = await this.find(path);
-    if (!open || open.capabilities.includes("operate-in-place")) return null;
+    if (!open || open.capabilities.includes("operate-in-place")) return "no editor";
     const { sessionId } = open;
     // The document may just have left its editor, so it is looked for again.
     const { agentSince } = this.#host!;
     const replacing = this.#host!.call("replaceText", { sessionId, agentSince, ...replacement });
     const isReplaced = await replacing.catch(() => false);
-    if (isReplaced) await this.saveChange(path, sessionId);
-    return isReplaced;
+    if (!isReplaced) return "outdated";
+    await this.saveChange(path, sessionId);
+    return "replaced";
   }
 
   /**

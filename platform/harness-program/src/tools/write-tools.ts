@@ -20,6 +20,12 @@ import { type Call, defineTool, type Tool } from "./tool.ts";
 const MOST_TRIES = 50;
 const BREAK_MS = 50;
 
+/** A file's new text, and the passage that makes the difference. */
+interface TextChange {
+  text: string;
+  passage: PassageReplacement;
+}
+
 export function writeTools(
   files: JobFiles,
   openDocuments: OpenDocuments,
@@ -45,27 +51,28 @@ export function writeTools(
 
   /**
    * Makes the change where the person sees it: in the editor that shows the file, or in the file itself.
-   * `changeOf` gives the new text for the bytes that are there, and the passage that makes the difference.
-   * It is asked again when that has changed.
+   * `changeOf` gives the change for the bytes that are there. It is asked again when they have changed, and the
+   * change that was made is returned.
    */
-  async function change(
+  async function change<Change extends TextChange>(
     { path }: FoundFile,
     { beginChange, signal }: Call,
-    changeOf: (existing: Buffer | null) => PassageReplacement & { text: string },
-  ): Promise<void> {
+    changeOf: (existing: Buffer | null) => Change,
+  ): Promise<Change> {
     for (let tries = 1; ; tries++) {
       const pieces = openDocuments.read(path).then((bytes) => Array.fromAsync(bytes));
       const existing = await unlessMissing(pieces.then(Buffer.concat));
-      const { text, ...replacement } = changeOf(existing);
+      const wanted = changeOf(existing);
       beginChange();
       // A change that fails saves nothing, as the person may have deleted everything by mistake.
       if (tries === 1) await openDocuments.save(path);
-      const isMade =
-        existing && tries < MOST_TRIES ? await openDocuments.replaceText(path, replacement) : null;
-      if (isMade) return;
-      if (isMade === null) {
-        return openDocuments.write(path, text, existing && sha256Hex(existing));
-      }
+      const isForEditor = existing && tries < MOST_TRIES;
+      const outcome = isForEditor
+        ? await openDocuments.replaceText(path, wanted.passage)
+        : "no editor";
+      if (outcome === "no editor")
+        await openDocuments.write(path, wanted.text, existing && sha256Hex(existing));
+      if (outcome !== "outdated") return wanted;
       await pause(BREAK_MS, undefined, { signal });
     }
   }
@@ -78,18 +85,18 @@ export function writeTools(
     parameters: obj({ path: str({ minLength: 1 }), content: str() }),
     async run({ path, content: text }, call) {
       const file = await toChange(path, call);
-      let content = text;
-      await change(file, call, (existing) => {
-        content = existing ? inFormOf(existing, text) : text;
+      const { text: written } = await change(file, call, (existing) => {
+        const content = existing ? inFormOf(existing, text) : text;
         requireSize(Buffer.byteLength(content), `${file.name} would be`);
         if (existing?.length && !knownTexts.isKnown(file.path, sha256Hex(existing))) {
           throw new Error(
             `${file.name} holds text that you have not read, or have only a summary of. Read all of it first, so that nothing is lost. If that is too much to read at once, change it in pieces with edit, or write a new file.`,
           );
         }
-        return { text: content, from: existing?.toString() ?? "", to: content, count: 1 };
+        const passage = { from: existing?.toString() ?? "", to: content, count: 1 };
+        return { text: content, passage };
       });
-      knownTexts.set(file.path, content, text);
+      knownTexts.set(file.path, written, text);
       return `${file.name} is written.${linkAdvice(file.name)}`;
     },
   });
@@ -107,14 +114,13 @@ export function writeTools(
     }),
     async run({ path, oldText, newText, replaceAll = false }, call) {
       const file = await toChange(path, call);
-      let [count, changed, digest] = [0, "", ""];
-      await change(file, call, (bytes) => {
+      const { text, digest, count } = await change(file, call, (bytes) => {
         if (!bytes) throw new Error(`There is no file ${file.name}.`);
         const text = textOf(bytes, file.name);
         const { old, replacement } = withLineEndsOf(text, oldText, newText);
         const replacements = [...replacementsIn(text, old, replacement)];
         const counts = replacements.map(([from]) => text.split(from).length - 1);
-        count = counts.reduce((sum, each) => sum + each, 0);
+        const count = counts.reduce((sum, each) => sum + each, 0);
         if (count === 0) {
           throw new Error(`The old text doesn't stand in ${file.name}. Read it again to copy it.`);
         }
@@ -130,13 +136,14 @@ export function writeTools(
           growth.reduce((sum, each) => sum + each, bytes.length),
           `${file.name} would be`,
         );
-        digest = sha256Hex(bytes);
-        changed = replaceEach(text, replacements);
+        const changed = replaceEach(text, replacements);
         const [only, another] = replacements;
-        if (another) return { text: changed, from: text, to: changed, count: 1 };
-        return { text: changed, from: only![0], to: only![1], count };
+        const passage = another
+          ? { from: text, to: changed, count: 1 }
+          : { from: only![0], to: only![1], count };
+        return { text: changed, passage, digest: sha256Hex(bytes), count };
       });
-      knownTexts.change(file.path, digest, changed, oldText);
+      knownTexts.change(file.path, digest, text, oldText);
       return `${file.name} is changed${count > 1 ? ` in ${count} places` : ""}.`;
     },
   });
