@@ -4,7 +4,7 @@ import type { Draft } from "../draft/types.ts";
 import { clipOf } from "../editor/commands/clips.ts";
 import { cutSelection } from "../editor/commands/deleting.ts";
 import { pasteClip } from "../editor/commands/pasting.ts";
-import { type Command, caretAt, type Selection } from "../editor/commands/selection.ts";
+import { type Command, caretAt } from "../editor/commands/selection.ts";
 import { Session } from "../editor/commands/session.ts";
 import { addColumn, addRow, removeRow } from "../editor/commands/tables.ts";
 import { paragraphsOf } from "../model/blocks.ts";
@@ -79,25 +79,24 @@ function sessionOf(document: InkwrightDocument, isTracked: boolean) {
   const find = (text: string) =>
     allParagraphsOf(session.snapshot.state).find((each) => plainTextOf(each) === text)!;
   const goTo = (text: string) => session.select(caretAt(find(text).key, 0));
-  const selectRow = (text: string) => {
-    const row = locate(session.snapshot.state, find(text).key)!.ancestors.findLast(
-      ({ name }) => name === "w:tr",
-    )!;
-    const cells = paragraphsOf(row);
-    const last = cells.at(-1)!;
-    const selection: Selection = {
-      anchor: { key: cells[0]!.key, offset: 0 },
-      head: { key: last.key, offset: plainTextOf(last).length },
-    };
-    session.select(selection);
+  const paragraphsBeside = (text: string) =>
+    paragraphsOf(
+      locate(session.snapshot.state, find(text).key)!.ancestors.findLast(
+        ({ name }) => name === "w:tr",
+      )!,
+    );
+  const selectRows = (from: string, to = from) => {
+    const [first, last] = [paragraphsBeside(from)[0]!, paragraphsBeside(to).at(-1)!];
+    const head = { key: last.key, offset: plainTextOf(last).length };
+    session.select({ anchor: { key: first.key, offset: 0 }, head });
   };
-  return { session, find, goTo, selectRow };
+  return { session, find, goTo, selectRows };
 }
 
 type Day = ReturnType<typeof sessionOf>;
 
 const move = (item: string, to: string, leavesRow: boolean) => (day: Day) => {
-  day.selectRow(item);
+  day.selectRows(item);
   const clip = clipOf(day.session.snapshot)!;
   day.session.run(cutSelection);
   if (!leavesRow) day.session.run(removeRow);
@@ -106,13 +105,15 @@ const move = (item: string, to: string, leavesRow: boolean) => (day: Day) => {
   return leavesRow ? 2 : 3;
 };
 
-const copy = (item: string, to: string) => (day: Day) => {
-  day.selectRow(item);
-  const clip = clipOf(day.session.snapshot)!;
-  day.goTo(to);
-  day.session.run(pasteClip(clip));
-  return 1;
-};
+const copy =
+  (item: string, to: string, last = item) =>
+  (day: Day) => {
+    day.selectRows(item, last);
+    const clip = clipOf(day.session.snapshot)!;
+    day.goTo(to);
+    day.session.run(pasteClip(clip));
+    return 1;
+  };
 
 const add = (command: Command, at: string) => (day: Day) => {
   day.goTo(at);
@@ -130,6 +131,8 @@ test.each<[string, number, (day: Day) => number]>([
   ["moving an item to the top without its row", 6, move("Tea", "Coffee", false)],
   ["copying an item below the sum", 7, copy("Tea", "Total")],
   ["copying the sum to the top", 7, copy("Sum", "Coffee")],
+  ["copying an item with the sum", 8, copy("Milk", "Total", "Sum")],
+  ["copying all items with the sum", 10, copy("Coffee", "Total", "Sum")],
 ])("other programs work out what a table shows after %s", async (name, count, work) => {
   for (const isTracked of [false, true]) {
     const document = await openFixture(INVOICE);
@@ -203,6 +206,24 @@ test("amounts stay right where the agent adds and removes items and corrects the
       for (const [code, result, shown] of all)
         expect([code, result]).toEqual([code, expect.closeTo(shown)]);
     }
+  }
+});
+
+test("a copied sum of what stands above it goes on only where all of that was copied, too", async () => {
+  const rows = [["2"], ["3"], [formula("=SUM(ABOVE)", "5")]];
+  const document = await openFixture([table(rows), paragraph("End")]);
+  const day = sessionOf(document, false);
+  const codes = () => formulasOf(day.session.snapshot.state).map(({ field }) => field.code);
+  for (const [from, count] of [
+    ["5", 1],
+    ["2", 2],
+  ] as const) {
+    day.selectRows(from, "5");
+    const clip = clipOf(day.session.snapshot)!;
+    day.goTo("End");
+    day.session.run(pasteClip(clip));
+    expect(codes()).toHaveLength(count);
+    day.session.travel("undo");
   }
 });
 

@@ -68,7 +68,7 @@ function hasFollowed(
 
 /**
  * The document after a paste of these blocks, whose copies have the same cells. The formulas in them read the copies of
- * the cells that they read, or else these cells themselves. Sums take in the rows again that were cut out of them.
+ * the cells that they read, or else these cells themselves, or become text. Sums take in the rows again that were cut out of them.
  */
 export function withFormulasPasted(
   before: PackageState,
@@ -88,21 +88,39 @@ export function withFormulasPasted(
     const { key } = formula.field;
     const places = formula.table && placesIn(formula.table);
     const placeOf = (cell: number | undefined) => places?.get(cell ?? -1) ?? [];
+    const placeOfCopy = (cell: number) => placeOf(copyOfCell.get(cell));
     const original = known.get(copied.get(key) ?? key);
     if (!original) return [];
     if (copied.has(key)) {
-      const find = (cell: number) => [placeOf(copyOfCell.get(cell)), placeOf(cell)].flat();
-      const follow = follower(original.table, (cell) => find(cell).slice(0, 1));
-      return [[formula, isPositional(original) ? undefined : codeBy(follow, original, formula)]];
+      const [byCopies, byOriginals] = [placeOfCopy, placeOf].map((find) =>
+        follower(original.table, (cell) => [find(cell)].flat()),
+      );
+      // It shows what all of these cells together gave.
+      const follow: Follower = (range) =>
+        [byCopies!(range), byOriginals!(range)].find((each) => each && isAsLarge(each, range));
+      const isLost =
+        isPositional(original) && !isWholeCopy(formula.table, original.table, copyOfCell);
+      return [[formula, isLost ? undefined : codeBy(follow, original, formula)]];
     }
     const present = formulasByKey(before).get(key);
     if (!original.table || !present?.table || !hasFollowed(original, present)) return [];
     const moved = movedRows(original.table, present.table, copyOfCell);
     if (moved.length === 0) return [];
-    const find = (cell: number) => [placeOf(cell), placeOf(copyOfCell.get(cell))].flat();
+    const find = (cell: number) => [placeOf(cell), placeOfCopy(cell)].flat();
     return [[formula, codeBy(follower(original.table, find, moved), original, formula)]];
   });
   return withCodes(state, codes);
+}
+
+/** Whether a table has the copies of all cells of another one, and nothing else. */
+function isWholeCopy(
+  table: XmlElement | undefined,
+  original: XmlElement | undefined,
+  copies: ReadonlyMap<number, number | undefined>,
+): boolean {
+  if (!table || !original) return false;
+  const [places, cells] = [placesIn(table), [...placesIn(original).keys()]];
+  return places.size === cells.length && cells.every((cell) => places.has(copies.get(cell) ?? -1));
 }
 
 /** The rows of an earlier table that were copied, and in which nothing is left since. */
@@ -165,6 +183,12 @@ function codeBy(follow: Follower, old: TableFormula, { cell, table }: TableFormu
     // A sum can't read itself.
     return followed && own && includes(followed, own) ? undefined : followed;
   });
+}
+
+function isAsLarge(a: CellRange, b: CellRange): boolean {
+  return (["row", "column"] as const).every(
+    (side) => a.last[side] - a.first[side] === b.last[side] - b.first[side],
+  );
 }
 
 function includes({ first, last }: CellRange, { row, column }: CellPlace): boolean {
