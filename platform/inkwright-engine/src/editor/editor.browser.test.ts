@@ -495,6 +495,34 @@ test("a card says what is left of a change from which another author has deleted
   await expect.poll(() => root.querySelector(".summary")?.textContent).toBe("Deleted thirty");
 });
 
+test("moved text has one card with all of it, at the place where the caret is", async () => {
+  const moved = (side: string, text: string) =>
+    paragraph([`<w:move${side} ${attributed(ann(1))}>${run(text)}</w:move${side}>`]);
+  const { document, root, select } = await mountEditor(
+    docxOf([
+      moved("From", "a"),
+      moved("From", "b"),
+      paragraph("-"),
+      moved("To", "a"),
+      paragraph("-"),
+      moved("To", "b"),
+    ]),
+  );
+  const distanceTo = (index: number) => {
+    const [card, text] = [".card", `.text > p:nth-child(${index + 1})`].map((selector) =>
+      root.querySelector(selector)!.getBoundingClientRect(),
+    );
+    return Math.abs(card!.top - text!.top);
+  };
+  for (const place of [1, 3]) {
+    select([place, 0]);
+    await expect.poll(() => distanceTo(place)).toBeLessThan(10);
+  }
+  expect(root.querySelector(".summary")?.textContent).toBe("Moved a b");
+  await click(button("Reject"));
+  expect(await textsOf(document)).toEqual(["a", "b", "-", "", "-", ""]);
+});
+
 test("a card calls a deleted footnote by its name", async () => {
   const { root } = await mountEditor(
     docxOf(paragraph(["due", deleted([noteReference(2), picture()], ann(1))]), {

@@ -66,9 +66,17 @@ export function changesOf(state: PackageState): Change[][] {
   );
 }
 
-/** Of the changes that are one because they move text, the one at the new place. */
+/** Of the changes that are one because they move text, what is at its new place, or places. */
 export function newPlaceOf(changes: readonly Change[]): Change | undefined {
-  return changes.find(({ type, move }) => type === "insertion" && move !== undefined);
+  const places = changes.filter(({ type, move }) => type === "insertion" && move !== undefined);
+  const [first] = places;
+  return (
+    first && {
+      ...first,
+      preview: places.map(({ preview }) => preview).join("\n"),
+      revisions: places.flatMap(({ revisions }) => revisions),
+    }
+  );
 }
 
 /** Whether a change is no part of a replacement. */
