@@ -65,6 +65,7 @@ test.each<[string, string, string]>([
 
 test.each<[string, Entries, ReturnType<typeof text>?]>([
   ["whose drawing has an earlier value", { FT: "Tx", V: PDFString.of("1000") }, text("100")],
+  ["that is a list without its options", { FT: "Ch", Opt: [PDFString.of("Graz")] }, text("")],
   ["whose drawing lacks its font", { FT: "Tx", V: PDFString.of("Anna") }, text("Anna", "F2")],
   ["that is a box without a drawing", { FT: "Btn", MK: { BC: [0] } }],
   [

@@ -36,19 +36,21 @@ export async function undrawnFields(document: PDFDocumentProxy): Promise<Map<str
 
 function isDrawn({ fieldType, fieldValue, password, combo, options, drawnText }: Widget): boolean {
   if (!drawnText || fieldType === "Btn" || password) return Boolean(drawnText);
+  // The text of a list doesn't tell which options are chosen.
+  if (fieldType === "Ch" && !combo) return false;
   const values = [fieldValue ?? []].flat();
   const shown = values.map(
     (value) => options?.find(({ exportValue }) => exportValue === value)?.displayValue ?? value,
   );
-  const drawn = lettersOf(drawnText.join(""));
-  if (fieldType === "Ch" && !combo)
-    return shown.every((option) => drawn.includes(lettersOf(option)));
-  const value = lettersOf(shown.join(""));
+  const [drawn, value] = [lettersOf(drawnText), lettersOf(shown)];
   return drawn === value || isSameAmount(drawn, value);
 }
 
-function lettersOf(text: string): string {
-  return text.normalize("NFKC").replace(/[\s\p{Cc}\p{Cf}]/gu, "");
+function lettersOf(lines: string[]): string {
+  return lines
+    .join("")
+    .normalize("NFKC")
+    .replace(/[\s\p{Cc}\p{Cf}]/gu, "");
 }
 
 /** Forms write amounts in their own way: "302.8" as "302,80", and "0.2" as "20 %". */
