@@ -136,6 +136,7 @@ export function doomedLeaves(
   const offsets = offsetsOf(leaves);
   const doomed = new Set<Leaf>();
   const openFields: number[] = [];
+  const covered: [first: number, last: number][] = [];
   leaves.forEach((leaf, index) => {
     const to = offsets[index + 1]!;
     const isPassed = withEdges || (to > begin && to < end);
@@ -148,9 +149,15 @@ export function doomedLeaves(
     const from = offsets[start]!;
     const isCovered =
       from >= begin && to <= end && (withEdges || from < to || (from > begin && to < end));
-    if (!isCovered) return;
-    for (const each of leaves.slice(start, index + 1))
-      if (each.run && !isMarker(each.element)) doomed.add(each);
+    if (isCovered) covered.push([start, index]);
   });
+  // Fields lie in each other, and the outer ones end last.
+  let before = leaves.length;
+  for (const [first, last] of covered.reverse()) {
+    if (first >= before) continue;
+    before = first;
+    for (const each of leaves.slice(first, last + 1))
+      if (each.run && !isMarker(each.element)) doomed.add(each);
+  }
   return doomed;
 }

@@ -37,7 +37,7 @@ const MOST_NESTED = 20;
 const LONGEST_RESULT = 2000;
 
 /** How long all results may be together. A small file could otherwise become one that is too large to be read. */
-const MOST_TEXT = 10_000_000;
+const MOST_TEXT = 2_000_000;
 
 /** Works out the fields of a document, for this moment. */
 export function fieldReader(state: PackageState, now: Date): FieldReader {
