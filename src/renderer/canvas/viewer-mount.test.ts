@@ -165,7 +165,8 @@ test("a text is as its person has left it when they sign in again, but not for t
   const signIn = (email?: string) =>
     authStatus.set({ signedIn: email !== undefined, required: true, identity: { email } });
   signIn("anna@example.com");
-  const left = { state: EditorState.create(), scroll: EditorView.scrollIntoView(0) };
+  const scroll = EditorView.scrollIntoView(0);
+  const left = { state: EditorState.create(), scroll, hasHistory: false };
   signIn();
   leaveText("job a.md", left);
   signIn("anna@example.com");

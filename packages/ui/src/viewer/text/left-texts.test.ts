@@ -2,13 +2,10 @@ import { EditorState } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
 import { leaveText, leftText } from "./left-texts.ts";
-import { keptHistory } from "./own-history.ts";
 
-function leave(key: string, length: number, isEdited: boolean): void {
-  const { state } = EditorState.create({ doc: "x".repeat(length), extensions: keptHistory }).update(
-    isEdited ? { changes: { from: 0, insert: "Now: " } } : {},
-  );
-  leaveText(key, { state, scroll: EditorView.scrollIntoView(0) });
+function leave(key: string, length: number, hasHistory: boolean): void {
+  const state = EditorState.create({ doc: "x".repeat(length) });
+  leaveText(key, { state, scroll: EditorView.scrollIntoView(0), hasHistory });
 }
 
 test("reading long texts never costs the history of another, and what is kept stays bounded", () => {

@@ -1,4 +1,3 @@
-import { hasHistory } from "./own-history.ts";
 import type { LeftEditor } from "./source-editor.ts";
 
 /** The most characters of text that are kept in all. */
@@ -52,7 +51,7 @@ export function leaveText(documentKey: string | undefined, left: LeftEditor | un
   leftTexts.delete(documentKey);
   if (left) leftTexts.set(documentKey, left);
   const latestFirst = [...leftTexts].reverse();
-  const worthOf = ([, { state }]: (typeof latestFirst)[number]) => Number(hasHistory(state));
+  const worthOf = ([, { hasHistory }]: (typeof latestFirst)[number]) => Number(hasHistory);
   let room = MOST_CHARACTERS;
   for (const [key, { state }] of latestFirst.sort((a, b) => worthOf(b) - worthOf(a))) {
     if (state.doc.length > room) leftTexts.delete(key);

@@ -14,7 +14,14 @@ import { chordOfShortcut, keyChord } from "@kyr/node-kit/key-chord.ts";
 import { citedLines, goToCitation, setCitation } from "./cited-lines.ts";
 import { findBar, openFindBar } from "./find-bar.ts";
 import { highlightedMarkdown } from "./markdown-highlighting.ts";
-import { keptHistory, type OutsideWriter, ownHistory, redo, writtenBy } from "./own-history.ts";
+import {
+  hasHistory,
+  keptHistory,
+  type OutsideWriter,
+  ownHistory,
+  redo,
+  writtenBy,
+} from "./own-history.ts";
 import { quickDrags } from "./quick-drags.ts";
 import { replacementsAround } from "./source-ranges.ts";
 import { editorTheme } from "./source-theme.ts";
@@ -48,6 +55,8 @@ export interface SourceEditorOptions {
 export interface LeftEditor {
   readonly state: EditorState;
   readonly scroll: StateEffect<unknown>;
+  /** Whether somebody could take back or redo something in the text. */
+  readonly hasHistory: boolean;
 }
 
 /** A mounted source editor. */
@@ -233,7 +242,7 @@ export function mountSourceEditor(
         scrollDOM.clientHeight > 0
           ? view.scrollSnapshot()
           : EditorView.scrollIntoView(state.selection.main.head, { y: "center" });
-      return { state, scroll };
+      return { state, scroll, hasHistory: hasHistory(state) };
     },
     destroy() {
       if (!isDestroyed) view.destroy();
