@@ -67,16 +67,43 @@ function usualWeightOf(piece: string): number {
 /** The most pairs of pieces that are compared each with each, which takes some 10 ms. */
 const LARGEST_TABLE = 4_000_000;
 
+/** How many pairs of pieces may still be compared for one answer. */
+export interface Allowance {
+  pairs: number;
+  /** The memory for it, which takes longer to get than to fill. */
+  table?: Int32Array;
+}
+
+/** What a comparison of two texts may take in all, which is some 50 ms. */
+export function comparisons(): Allowance {
+  return { pairs: 5 * LARGEST_TABLE };
+}
+
+/** To look once at a piece takes as long as so many comparisons. */
+const COST_OF_PIECE = 50;
+
 /**
  * The words and gaps that two texts have in common, in order. Long texts are first cut at the words that each of
- * them has only once; what is still too long between two of those counts as rewritten.
+ * them has only once. What is still too long between two of those counts as rewritten, and so does all that is left
+ * when the allowance is used up.
  */
 export function commonPieces(
   a: readonly string[],
   b: readonly string[],
   weightOf: WeightOf = usualWeightOf,
+  allowance = comparisons(),
 ): Pair[] {
-  if (a.length * b.length <= LARGEST_TABLE) return bestCommonPieces(a, b, weightOf);
+  return mayCompare(a.length * b.length, allowance)
+    ? bestCommonPieces(a, b, weightOf, allowance)
+    : commonInLong(a, b, weightOf, allowance);
+}
+
+function commonInLong(
+  a: readonly string[],
+  b: readonly string[],
+  weightOf: WeightOf,
+  allowance: Allowance,
+): Pair[] {
   const shortest = Math.min(a.length, b.length);
   let start = 0;
   while (start < shortest && a[start] === b[start]) start++;
@@ -84,26 +111,64 @@ export function commonPieces(
   while (end < shortest - start && a.at(-1 - end) === b.at(-1 - end)) end++;
   const [oldEnd, newEnd] = [a.length - end, b.length - end];
   const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index]);
-  let [i, j] = [start, start];
-  for (const [nextI, nextJ] of [...uniquePieces(a, b, start, end), [oldEnd, newEnd] as const]) {
-    if ((nextI - i) * (nextJ - j) <= LARGEST_TABLE) {
-      const between = bestCommonPieces(a.slice(i, nextI), b.slice(j, nextJ), weightOf);
+  if (mayCompare((oldEnd - start) * (newEnd - start), allowance)) {
+    const between = bestCommonPieces(
+      a.slice(start, oldEnd),
+      b.slice(start, newEnd),
+      weightOf,
+      allowance,
+    );
+    for (const [old, now] of between) pairs.push([start + old, start + now]);
+  } else if (mayLookAt(oldEnd + newEnd - 2 * start, allowance)) {
+    const anchors = uniquePieces(a, b, start, end);
+    let [i, j] = [start, start];
+    for (const [nextI, nextJ] of anchors.length > 0
+      ? [...anchors, [oldEnd, newEnd] as const]
+      : []) {
+      const between = commonInLong(a.slice(i, nextI), b.slice(j, nextJ), weightOf, allowance);
       for (const [old, now] of between) pairs.push([i + old, j + now]);
+      if (nextI < oldEnd) pairs.push([nextI, nextJ]);
+      [i, j] = [nextI + 1, nextJ + 1];
     }
-    if (nextI < oldEnd) pairs.push([nextI, nextJ]);
-    [i, j] = [nextI + 1, nextJ + 1];
   }
   for (let index = 0; index < end; index++) pairs.push([oldEnd + index, newEnd + index]);
   return pairs;
 }
 
+/** To look at each piece once takes as long as some comparisons of it. */
+function mayLookAt(pieces: number, allowance: Allowance): boolean {
+  allowance.pairs -= COST_OF_PIECE * pieces;
+  return allowance.pairs > 0;
+}
+
+function mayCompare(pairs: number, allowance: Allowance): boolean {
+  if (pairs > Math.min(LARGEST_TABLE, allowance.pairs)) return false;
+  allowance.pairs -= pairs;
+  return true;
+}
+
 /** The common subsequence with the greatest weight: by default the most words, and among those the most gaps. */
-function bestCommonPieces(a: readonly string[], b: readonly string[], weightOf: WeightOf): Pair[] {
-  const common = commonWeights(a, b, weightOf);
+function bestCommonPieces(
+  a: readonly string[],
+  b: readonly string[],
+  weightOf: WeightOf,
+  allowance: Allowance,
+): Pair[] {
+  // Numbers are compared much faster than strings that are almost the same.
+  const numbers = new Map<string, number>();
+  const [old, now] = [a, b].map((list) =>
+    Int32Array.from(list, (piece) => {
+      const number = numbers.get(piece) ?? numbers.size;
+      numbers.set(piece, number);
+      return number;
+    }),
+  ) as [Int32Array, Int32Array];
+  const weights = Int32Array.from(numbers.keys(), weightOf);
+  const common = commonWeights(old, now, weights, allowance);
   const pairs: Pair[] = [];
   let [i, j] = [0, 0];
   while (i < a.length && j < b.length) {
-    if (a[i] === b[j]) pairs.push([i++, j++]);
+    if (old[i] === now[j]) pairs.push([i++, j++]);
     else if (common(i, j + 1) >= common(i + 1, j)) j++;
     else i++;
   }
@@ -111,20 +176,30 @@ function bestCommonPieces(a: readonly string[], b: readonly string[], weightOf: 
 }
 
 /** The weight of the best common subsequence of the pieces from a[i] and from b[j] on. */
-function commonWeights(a: readonly string[], b: readonly string[], weightOf: WeightOf) {
+function commonWeights(
+  a: Int32Array,
+  b: Int32Array,
+  weights: Int32Array,
+  allowance: Allowance,
+): (i: number, j: number) => number {
   const width = b.length + 1;
-  const table = new Int32Array((a.length + 1) * width);
-  const common = (i: number, j: number) => table[i * width + j]!;
+  const size = (a.length + 1) * width;
+  if (!allowance.table || allowance.table.length < size) allowance.table = new Int32Array(size);
+  const { table } = allowance;
+  table.fill(0, size - width, size);
   for (let i = a.length - 1; i >= 0; i--) {
-    const weight = weightOf(a[i]!);
+    const piece = a[i]!;
+    const weight = weights[piece]!;
+    let [at, below] = [(i + 1) * width - 1, (i + 2) * width - 1];
+    table[at] = 0;
     for (let j = b.length - 1; j >= 0; j--) {
-      table[i * width + j] =
-        a[i] === b[j]
-          ? common(i + 1, j + 1) + weight
-          : Math.max(common(i + 1, j), common(i, j + 1));
+      at--;
+      below--;
+      table[at] =
+        piece === b[j] ? table[below + 1]! + weight : Math.max(table[below]!, table[at + 1]!);
     }
   }
-  return common;
+  return (i: number, j: number) => table[i * width + j]!;
 }
 
 /** What stands between two places of the old text, and what stands there in the new one. */

@@ -4,7 +4,7 @@ import {
   piecesOnceInBoth,
   uniquePieces,
 } from "@kyr/node-kit/common-pieces.ts";
-import { changesBetween } from "@kyr/node-kit/take-back.ts";
+import { changesBetween } from "@kyr/node-kit/text-changes.ts";
 import { type Origin, originsOf, originsWithin, withOrigins } from "./origins.ts";
 import {
   characterDataOf,

@@ -1,3 +1,4 @@
+import { nextToUndo, type Step as TimedStep } from "@kyr/node-kit/take-back.ts";
 import { renewFields } from "../../document/document.ts";
 import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
 import type { Point } from "../../edits/comments.ts";
@@ -56,15 +57,11 @@ export interface SessionChange {
 }
 
 /** A step to undo or redo: what the person did, or what the agent did for them. */
-interface Step {
+interface Step extends TimedStep {
   readonly before: Snapshot;
   after: Snapshot;
   /** Whether the change was not made at the selection. */
   readonly isElsewhere: boolean;
-  /** When it was last worked on. */
-  time: number;
-  /** When the agent began the work that it is part of. The person's own steps have no such time. */
-  readonly agentSince?: number;
 }
 
 /** Edits of one kind that follow each other within this many milliseconds are undone together. */
@@ -405,12 +402,4 @@ function withFields(before: PackageState, after: Snapshot, editing: Editing): Sn
   const state = withFieldsSettled(before, after.state, editing);
   if (state === after.state) return after;
   return { state, selection: mapSelection(after.state, state, after.selection) };
-}
-
-/** The latest step, but what the person has written since the agent began comes before what that did. */
-function nextToUndo(steps: readonly Step[], covered: ReadonlySet<Step>): Step | undefined {
-  const since = steps.at(-1)?.agentSince ?? Infinity;
-  const isFirst = (step: Step) =>
-    step.agentSince === undefined && step.time > since && !covered.has(step);
-  return steps.findLast(isFirst) ?? steps.at(-1);
 }
