@@ -22,7 +22,7 @@ export function renderPage(Page: ComponentType, { transparent }: { transparent: 
   const popups = createPopupRegion();
   createRoot(root).render(
     <StrictMode>
-      <IpcProvider client={kyrIpc}>
+      <IpcProvider client={globalThis.kyrIpc}>
         <ErrorBoundary onError={reportRenderError}>
           <PlinthProvider>
             <UNSAFE_PortalProvider getContainer={() => popups}>
