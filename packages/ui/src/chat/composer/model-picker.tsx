@@ -6,7 +6,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "@kyr/core/popover/popov
 import { DEFAULT_THINKING_LEVEL } from "@kyr/desktop-protocol/records.ts";
 import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { CheckmarkIcon } from "@kyr/icons/icons-12.tsx";
-import { type KeyboardEvent, useId, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { TOAST_CLEARANCE_ATTRIBUTE } from "../../toasts/toast-clearance.ts";
 import { cheapestGatewayRate, GATEWAY_PROVIDER, priceOf } from "./model-prices.ts";
@@ -59,6 +59,15 @@ export function ModelPicker({ onChange: report, onType, ...props }: ModelPickerP
     flushSync(() => setOpen(false));
     onType();
   }
+  const content = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (!isOpen || !hasChosen) return;
+    const leave = ({ target }: Event) => {
+      if (!content.current?.contains(target as Node)) setOpen(false);
+    };
+    document.addEventListener("click", leave);
+    return () => document.removeEventListener("click", leave);
+  }, [isOpen, hasChosen]);
   const current = options.find(({ id }) => id === modelId);
   const label = triggerLabel(current, thinkingLevel);
   return (
@@ -79,9 +88,15 @@ export function ModelPicker({ onChange: report, onType, ...props }: ModelPickerP
           <PickerChevron />
         </ToolbarButton>
       </PopoverTrigger>
-      <PopoverContent placement="top end" offset={4} contentContainerClassName="rounded-lg">
+      <PopoverContent
+        placement="top end"
+        offset={4}
+        contentContainerClassName="rounded-lg"
+        // Who has chosen goes on at once: the click that closes the picker counts where it lands.
+        isNonModal={hasChosen}
+      >
         <Dialog size="content" aria-label="Model and reasoning effort" className="w-72 rounded-lg">
-          <div {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }} onKeyDownCapture={writeOn}>
+          <div ref={content} {...{ [TOAST_CLEARANCE_ATTRIBUTE]: "" }} onKeyDownCapture={writeOn}>
             {current && (
               <EffortSection
                 option={current}

@@ -243,3 +243,17 @@ test("what is written after a model was chosen goes into the message", async () 
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   await expect.element(field).toHaveFocus();
 });
+
+test("the first click after a model was chosen counts, and closes the picker", async () => {
+  const send = vi.fn();
+  const model = { options: MODELS, modelId: "dear", onChange: vi.fn() };
+  const action = { kind: "submit", label: "Send", disabled: false, onClick: send } as const;
+  await renderScreen(composer({ model, action }));
+  for (const leave of [() => button("Send").click(), () => userEvent.click(document.body)]) {
+    await button("Model: dear · medium. Choose a model.").click();
+    await page.getByRole("option").last().click();
+    await leave();
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  }
+  expect(send).toHaveBeenCalledOnce();
+});
