@@ -17,6 +17,13 @@ export const ViewerEventSchema = z.discriminatedUnion("type", [
 export type ViewerEvent = z.infer<typeof ViewerEventSchema>;
 export type ViewerPageReport = Extract<ViewerEvent, { type: "page-changed" }>["page"];
 
+/** What somebody has typed for a document, and where it belongs if they went to the start or end of the text before. */
+export const TypedPieceSchema = z.object({
+  text: z.string(),
+  edge: z.enum(["start", "end"]).optional(),
+});
+export type TypedPiece = z.infer<typeof TypedPieceSchema>;
+
 /** The most UTF-16 code units of a document's text that an attention record carries. */
 const ATTENTION_TEXT_BUDGET = 600;
 

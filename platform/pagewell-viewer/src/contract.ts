@@ -66,7 +66,6 @@ export interface View {
   textSelection(): TextSelection | null;
   selectedAnnotation(): SelectedAnnotation | null;
   finishInput(): Promise<void>;
-  untilFields(): Promise<void>;
   /** The view keeps the buffer. */
   takeIn(document: ArrayBuffer): Promise<boolean>;
   export(): Promise<Uint8Array>;

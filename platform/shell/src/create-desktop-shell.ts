@@ -19,7 +19,7 @@ import { BrowserWindow, type WindowOwner } from "./chromium/browser-window.ts";
 import type { DevToolsSession } from "./chromium/devtools.ts";
 import { MessageRouter } from "./chromium/page-messages.ts";
 import { PageProxy } from "./chromium/page-proxy.ts";
-import { MENU_KEY, type PageServices } from "./chromium/page-services.ts";
+import type { PageServices } from "./chromium/page-services.ts";
 import { RequestRules } from "./chromium/request-rules.ts";
 import { BrowserSession } from "./chromium/shell-session.ts";
 import {
@@ -39,6 +39,9 @@ import type { ShellWindow, WindowFrame, WindowOptions } from "./window.ts";
 
 /** The zoom levels of the View menu. */
 const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3];
+
+/** Gives the keyboard to the application menu. */
+const MENU_KEY = "F10";
 
 /** How long quitting waits for stored data to be cleared. */
 const CLEARING_TIME_MS = 1_000;
@@ -325,9 +328,8 @@ class ChromiumShell implements DesktopShell, WindowOwner {
     window.zoomFactor = (step > 0 ? larger : step < 0 ? smaller : 1) ?? window.zoomFactor;
   }
 
-  #accelerators(): Record<string, boolean> {
-    // The menu has the keyboard only for a while.
-    return { [MENU_KEY]: false, ...this.#menu.accelerators };
+  #accelerators(): string[] {
+    return [MENU_KEY, ...this.#menu.accelerators];
   }
 
   #emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest {

@@ -452,20 +452,6 @@ async function expectNoTheft(page: ScriptTarget, field: Locator, steal: string):
   expect(await window.page.runScript("wasLeft")).toBe(false);
 }
 
-test("a script in a view can't have the shell hold or move what is typed there", async () => {
-  const view = addForeignView();
-  await view.page.loadUrl("kyr-app://document/view.html");
-  await view.page.runScript(`setInterval(() => field.toggleAttribute("data-holds-keys"), 1)`);
-  const { keyboard } = await usePerson();
-  const frame = driver.page.frames().find((each) => each.url().includes("view.html"))!;
-  const field = frame.locator("#field");
-  await field.click();
-  await keyboard.press("ControlOrMeta+s");
-  await keyboard.type("all of these words");
-  await expect.poll(() => field.inputValue()).toBe("all of these words");
-  view.page.close();
-});
-
 test("a page can't hold on to the keyboard, and the click that takes it away still counts", async () => {
   const { keyboard, composer, field } = await usePerson();
   await field.click();

@@ -22,8 +22,6 @@ export interface LabelledItem {
    * Control elsewhere.
    */
   accelerator?: string;
-  /** Whoever chooses the item goes on where they are. After any other, what they type waits for where it leads. */
-  keepsPlace?: boolean;
   action: () => void;
 }
 

@@ -19,7 +19,7 @@ const STANDARD_MENUS: { role: StandardMenu }[] = [
 
 export function appMenuTemplate(options: AppMenuOptions): MenuTemplate {
   const newTask = item("New Task", options.onNewTask, "CmdOrCtrl+N");
-  const save = { ...item("Save", options.onSave, "CmdOrCtrl+S"), keepsPlace: true };
+  const save = item("Save", options.onSave, "CmdOrCtrl+S");
   const closeTab = item("Close Tab", options.onCloseTab, "CmdOrCtrl+W");
   const settings = item("Settings…", options.onOpenSettings, "CmdOrCtrl+,");
   const help = { label: "Help", items: [item("Check for Updates…", options.onCheckForUpdates)] };

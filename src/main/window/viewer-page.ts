@@ -1,8 +1,12 @@
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
-import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import {
+  type TypedPiece,
+  TypedPieceSchema,
+  type ViewerPageReport,
+} from "@kyr/desktop-protocol/viewer-attention.ts";
 import type { ViewerCarryRequest, ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
 import { TIMED_OUT, valueWithin, withinTime } from "@kyr/node-kit/within-time.ts";
-import type { ShellPage, TextEdge } from "@kyr/shell/page.ts";
+import type { ShellPage } from "@kyr/shell/page.ts";
 import { z } from "zod";
 import { embedJson } from "../live-documents/evaluate.ts";
 
@@ -83,13 +87,26 @@ export async function carryIn(page: ShellPage, request: ViewerCarryRequest): Pro
   await limited(call(page, "carry", embedJson(request)), label);
 }
 
-export function focusTextIn(page: ShellPage, chosenAt: number): Promise<unknown> {
-  return call(page, "focus", String(chosenAt));
+export async function untilDrawnIn(page: ShellPage): Promise<void> {
+  await call(page, "untilDrawn");
 }
 
-/** Writes at the caret or an edge of the page's document, for somebody who has left it. */
-export function writeIn(page: ShellPage, text: string, edge?: TextEdge): Promise<unknown> {
-  return call(page, "write", `...${embedJson([text, edge])}`);
+/** Tells the page that it gets the keyboard now. */
+export async function expectKeyboardIn(page: ShellPage): Promise<void> {
+  await call(page, "expectKeyboard");
+}
+
+/** Writes in the page's document what was typed for it before it got the keyboard. */
+export async function writeIn(page: ShellPage, typed: readonly TypedPiece[]): Promise<void> {
+  await call(page, "write", embedJson(typed));
+}
+
+/** What was typed in the page since a key with which the person left its document: nothing in one that hangs. */
+export async function typedSinceLeaving(page: ShellPage): Promise<TypedPiece[]> {
+  const answer = call(page, "typedSinceLeaving").catch(() => []);
+  return TypedPieceSchema.array()
+    .catch([])
+    .parse(await valueWithin(answer, ANSWER_TIMEOUT_MS));
 }
 
 /** Returns whether the page had a document to show the citation in. */

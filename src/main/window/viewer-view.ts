@@ -1,7 +1,7 @@
 import { describeError } from "@kyr/agent-protocol/errors.ts";
 import type { CitationTarget } from "@kyr/desktop-protocol/records.ts";
 import type { Resumed } from "@kyr/desktop-protocol/results.ts";
-import type { ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
+import type { TypedPiece, ViewerPageReport } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ShellPage } from "@kyr/shell/page.ts";
 import type { Rectangle, ShellWindow } from "@kyr/shell/window.ts";
@@ -19,7 +19,7 @@ import {
   caretPlaceIn,
   carryIn,
   crashIfHung,
-  focusTextIn,
+  expectKeyboardIn,
   isSavedIn,
   LOAD_TIMEOUT_MS,
   MOUNT_BUDGET_MS,
@@ -27,7 +27,9 @@ import {
   mountIn,
   showCitationIn,
   takeInAt,
+  typedSinceLeaving,
   unmountIn,
+  untilDrawnIn,
   untilPauseIn,
   writeIn,
 } from "./viewer-page.ts";
@@ -212,18 +214,28 @@ export class ViewerView {
     this.#failure = reason;
   }
 
-  /** Gives the document the keyboard, and what the person has typed for it. */
-  async receiveKeyboard(chosenAt: number): Promise<void> {
+  /** Resolves when the document is drawn. */
+  async untilDrawn(): Promise<void> {
+    if (this.page) await untilDrawnIn(this.page);
+  }
+
+  /** Gives the document the keyboard. Its text waits for what `write` brings. */
+  async focus(): Promise<void> {
     const { page } = this;
+    if (!page) return;
+    await expectKeyboardIn(page);
     // A PDF's pages are in a frame of their own.
-    const shown = this.#shown;
-    const frame = shown?.request.viewerKind === "pdf" ? [0] : [];
-    await page?.receiveKeyboard({
-      chosenAt,
-      frame,
-      focusElement: () => focusTextIn(page, chosenAt),
-      write: async (...writing) => this.#shown === shown && writeIn(page, ...writing),
-    });
+    page.focus(this.#shown?.request.viewerKind === "pdf" ? [0] : []);
+  }
+
+  /** Writes in the document what the person had typed for it before it got the keyboard. */
+  async write(typed: readonly TypedPiece[]): Promise<void> {
+    if (this.page) await writeIn(this.page, typed);
+  }
+
+  /** What the person has typed in the page since a key with which they left its document. */
+  async typedSinceLeaving(): Promise<TypedPiece[]> {
+    return this.page ? typedSinceLeaving(this.page) : [];
   }
 
   /** Returns whether a mounted document showed the target. */

@@ -1,6 +1,7 @@
 import { LONGEST_BREAK_MS } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { desktop } from "../shared/desktop.ts";
 import { selectedAgentId } from "../shared/selection.ts";
+import { isTextWaiting } from "./document-keyboard.ts";
 import { onScreen } from "./on-screen.ts";
 
 /** What nobody has asked for comes on screen in a pause of the person who works on what is there. */
@@ -14,6 +15,7 @@ const soon = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
 /** Whether the person is typing or pressing something on the job's canvas. */
 export async function isPersonAtWork(agentId: string): Promise<boolean> {
   if (selectedAgentId.get() !== agentId) return false;
+  if (isTextWaiting()) return true;
   const { viewer, lastEdit = Number.NEGATIVE_INFINITY } = onScreen.get() ?? {};
   if (viewer) return performance.now() - lastEdit < LONGEST_BREAK_MS;
   return (await desktop().canvasKeyboard()).isActive;

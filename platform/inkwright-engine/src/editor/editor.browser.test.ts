@@ -1474,6 +1474,13 @@ test("what somebody had typed for a place before they left stands there, and the
   editor.write("Monthly ");
   editor.write("and fair ");
   expect(await textsOf(document)).toEqual(["Deposit", "Monthly and fair Rent", "Damage"]);
+  const pasted = Array.from({ length: 1000 }, (_, line) => `Line ${line}`);
+  editor.write(`${pasted.join("\n")}\n`);
+  expect((await textsOf(document)).slice(1, -1)).toEqual([
+    "Monthly and fair Line 0",
+    ...pasted.slice(1),
+    "Rent",
+  ]);
 });
 
 test.each([

@@ -79,9 +79,6 @@ export function createInstance(
     /** Resolves when every edit that the person has asked for is made and reported. */
     finishInput: () => fromFrame(unloaded, () => view.finishInput()),
 
-    /** Resolves when the fields of the pages in view can be filled in, or after 3 s. */
-    untilFields: () => fromFrame(unloaded, () => view.untilFields()),
-
     /**
      * Shows a newer version of the file, to which others have only appended, in the next pause of the person's work.
      * Resolves to false, and changes nothing, if they have done more, or the person has edits that were not exported.

@@ -144,7 +144,6 @@ function viewOf({ pages, state, place, edits, tools, scriptOperations }: Parts):
     textSelection: () => textSelection(pages),
     selectedAnnotation: () => tools.selectedAnnotation(),
     finishInput: () => edits.finishInput(),
-    untilFields: () => pages.untilFields(),
     async takeIn(buffer) {
       const bytes = new Uint8Array(buffer);
       if (!(await edits.takeIn(bytes))) return false;

@@ -9,7 +9,6 @@ import { fetchTransfer } from "../page-scripts/fetch-transfer.ts";
 import { startFloodGuard } from "../page-scripts/flood-guard.ts";
 import { startFocusGuard } from "../page-scripts/focus-guard.ts";
 import { startFrameGuard } from "../page-scripts/frame-guard.ts";
-import { startKeyHold } from "../page-scripts/key-hold.ts";
 import { createMessageOrder } from "../page-scripts/message-order.ts";
 import { startPageWorld } from "../page-scripts/page-world.ts";
 import { callText } from "../page-scripts/script-text.ts";
@@ -35,7 +34,7 @@ export interface PageServices {
   readonly session: BrowserSession;
   schemes(): string[];
   /** The chords of the application menu. */
-  accelerators(): Record<string, boolean>;
+  accelerators(): string[];
   emulatedMedia(): Protocol.Emulation.SetEmulatedMediaRequest;
   /** Asks where to save a download, from this folder on. */
   saveDownload(download: Download, folder: string | undefined): void;
@@ -61,14 +60,7 @@ interface TargetUse {
 /** How many messages the frames of one origin may send to another document. */
 const MESSAGES_PER_SECOND = 2000;
 
-/** Moves the keyboard to the window's menu. */
-export const MENU_KEY = "F10";
-
 const REOPENED_EVENT = "kyr-document-reopened";
-
-/** See `ShellPage.receiveKeyboard`. */
-const KEY_HOLD_ATTRIBUTE = "data-holds-keys";
-const KEPT_KEYS_ATTRIBUTE = "data-kept-keys";
 
 /** Sets up a target that waits for the debugger, and every document that it will show. */
 export function prepareTarget(
@@ -83,8 +75,6 @@ export function prepareTarget(
     keyChord,
     isMac: process.platform === "darwin",
     devTools: settings.devTools,
-    menuKey: MENU_KEY,
-    isFollowed: kind === "page",
     reopenedEvent: REOPENED_EVENT,
   });
   const scripts = kind === "page" ? bridgeScriptsOf(settings, services) : [];
@@ -95,13 +85,7 @@ export function prepareTarget(
     kind === "window"
       ? ""
       : `${callText(startFocusGuard, { reopenedEvent: REOPENED_EVENT, runsForeignScripts })};`;
-  const keyHold = callText(startKeyHold, {
-    attribute: KEY_HOLD_ATTRIBUTE,
-    keptAttribute: KEPT_KEYS_ATTRIBUTE,
-    isWindow: kind === "window",
-    isForeign,
-  });
-  scripts.push({ source: `${focusGuard}\n${keyHold};\n${guard}`, isBridge: true });
+  scripts.push({ source: `${focusGuard}\n${guard}`, isBridge: true });
   if (kind !== "embedded") {
     const source = callText(startFloodGuard, {
       messagesPerSecond: MESSAGES_PER_SECOND,

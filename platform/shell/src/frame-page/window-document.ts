@@ -27,8 +27,6 @@ export type WindowMessage =
   | { kind: "ready" }
   | { kind: "visibility"; hidden: boolean }
   | { kind: "page-focused"; id: number; path: readonly number[] }
-  /** A key has come while the keyboard was on its way from one page to another. */
-  | { kind: "stray-key" }
   | { kind: "menu-item"; id: number }
   | { kind: "message-answer"; id: number; button: number }
   | { kind: "picker"; id: number; request: PickerRequest }

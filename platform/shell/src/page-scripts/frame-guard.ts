@@ -1,22 +1,18 @@
 import type { keyChord } from "@kyr/node-kit/key-chord.ts";
 
 interface FrameGuardOptions {
-  /** The chords of the application menu, as `keyChord` returns them, and whether each may lead to another place. */
-  accelerators: Record<string, boolean>;
+  /** The chords of the application menu, as `keyChord` returns them. */
+  accelerators: string[];
   keyChord: typeof keyChord;
   isMac: boolean;
   devTools: boolean;
-  /** The key that moves the keyboard to the menu. */
-  menuKey: string;
-  /** Whether the app tells the frame where the keys go that follow one of the menu's. */
-  isFollowed: boolean;
   /** The event on `navigation` that says that `document.open` has erased all listeners. */
   reopenedEvent: string;
 }
 
 declare global {
   /** Replaces the chords of the application menu. */
-  var kyrSetAccelerators: (accelerators: Record<string, boolean>) => void;
+  var kyrSetAccelerators: (accelerators: string[]) => void;
 }
 
 /**
@@ -34,7 +30,7 @@ export function startFrameGuard(options: FrameGuardOptions): void {
   const BROWSER_KEYS =
     /^((Shift\+)?F(1|3|5|6|7|11|12)|Shift\+Escape|Browser.*|Alt\+(Shift\+)?(Arrow.*|Home|[a-z])|(Control|Meta)\+.*)$/;
   const isEmbedded = window.parent !== window.top;
-  let accelerators = new Map(Object.entries(options.accelerators));
+  let accelerators = new Set(options.accelerators);
 
   function isBrowserKey(chord: string): boolean {
     if (options.devTools && DEV_TOOLS.test(chord)) return false;
@@ -47,13 +43,6 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     // A script must not be able to choose from the menu.
     if (!event.isTrusted || event.isComposing) return;
     const chord = options.keyChord(event);
-    const isForApp = accelerators.has(chord) && !EDITING.test(chord);
-    // The menu has the keyboard only for a while, as after a click on it.
-    if (chord !== options.menuKey && globalThis.kyrHoldKey?.(event, isForApp)) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      return;
-    }
     // The window's document has no such function.
     globalThis.kyrRestoreFocusFor?.(event);
     if (!accelerators.has(chord) && !isBrowserKey(chord)) return;
@@ -62,9 +51,7 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     const isUnhandled = event.composedPath()[0]!.dispatchEvent(new KeyboardEvent("keydown", event));
     if (!isUnhandled || !accelerators.has(chord)) return;
     // In an embedded frame the binding arrives a moment after the document.
-    if (!globalThis.kyrPost) return;
-    kyrPost(`!${chord}`);
-    if (options.isFollowed && accelerators.get(chord)) kyrHoldAllKeys();
+    globalThis.kyrPost?.(`!${chord}`);
   }
 
   /** The browser would open a file that is dropped where the page doesn't take it. */
@@ -109,6 +96,6 @@ export function startFrameGuard(options: FrameGuardOptions): void {
   });
 
   globalThis.kyrSetAccelerators = (changed) => {
-    accelerators = new Map(Object.entries(changed));
+    accelerators = new Set(changed);
   };
 }

@@ -40,8 +40,6 @@ export interface PagewellInstance {
   setViewState(update: (state: PagewellViewState) => PagewellViewState): void;
   /** Resolves when every edit that the person has asked for is made and reported. */
   finishInput(): Promise<void>;
-  /** Resolves when the fields of the pages in view can be filled in, or after a while. */
-  untilFields(): Promise<void>;
   /**
    * Shows a newer version of the file, to which others have only appended, in the next pause of the person's work.
    * Resolves to false, and changes nothing, if they have done more, or the person has unsaved edits. Rejects when no

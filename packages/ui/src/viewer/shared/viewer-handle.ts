@@ -56,9 +56,9 @@ export interface ViewerHandle {
   caretPlace?(): number | undefined;
   /** Puts the caret where an earlier viewer of the same document had it, and shows it. */
   returnTo?(caretPlace: number): void;
-  /** Focuses the text, for somebody who has chosen the document. Their keys wait until this resolves. */
-  focus?(): void | Promise<void>;
-  /** Writes at the caret or an edge of the text, for somebody who has left before the document could take their keys. */
+  /** Focuses the text, for somebody who has chosen the document. */
+  focus?(): void;
+  /** Writes at the caret, or at the start or end of the text, what somebody typed before the document had loaded. */
   write?(text: string, edge?: "start" | "end"): void;
   /** Opens the search of the document's text. */
   find?(): void;

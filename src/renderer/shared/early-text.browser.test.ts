@@ -1,0 +1,32 @@
+import { expect, onTestFinished, test } from "vitest";
+import { cdp, userEvent } from "vitest/browser";
+import { EarlyText } from "./early-text.ts";
+
+function take(): EarlyText {
+  const early = new EarlyText(document.body);
+  onTestFinished(() => early.field.remove());
+  early.focus();
+  return early;
+}
+
+test("the text goes where the person had gone in it, and Backspace takes back only what was typed there", async () => {
+  const early = take();
+  await userEvent.keyboard("Dearr{Backspace} Ben{Control>}{End}{/Control}{Backspace}Bye");
+  early.startWith([{ text: "My " }]);
+  expect(early.take()).toEqual([
+    { text: "My " },
+    { text: "Dear Ben" },
+    { text: "Bye", edge: "end" },
+  ]);
+  expect(early.isEmpty).toBe(true);
+  await userEvent.keyboard("{Control>}{Home}{/Control}");
+  expect([early.isEmpty, early.take()]).toEqual([false, [{ text: "", edge: "start" }]]);
+});
+
+test("what an input method is still composing is waited for", async () => {
+  const early = take();
+  await cdp().send("Input.imeSetComposition", { text: "ね", selectionStart: 1, selectionEnd: 1 });
+  const typed = early.untilComposed().then(() => early.take());
+  await cdp().send("Input.insertText", { text: "猫" });
+  expect(await typed).toEqual([{ text: "猫" }]);
+});
