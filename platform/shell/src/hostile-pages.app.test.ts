@@ -558,6 +558,17 @@ test.each([
   await expect.poll(() => saves).toHaveBeenCalledOnce();
 });
 
+test("a form can't switch off the menu's keys by a field that is called like a method", async () => {
+  const content = "<p>Words</p><input name='dispatchEvent'>";
+  await canvas.runScript(`add("form", { tabIndex: 0, innerHTML: "${content}" }); 0`);
+  const { keyboard } = await usePerson();
+  const page = driver.page.frameLocator("iframe").first().frameLocator("iframe").first();
+  await page.getByText("Words").click();
+  saves.mockClear();
+  await keyboard.press("ControlOrMeta+s");
+  await expect.poll(() => saves).toHaveBeenCalledOnce();
+});
+
 test("a frame's bridge context can't speak for the page", async () => {
   const received = vi.fn();
   const stop = host.shell.messages.on("from-page", (_, value) => received(value));

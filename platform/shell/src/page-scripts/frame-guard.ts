@@ -48,7 +48,11 @@ export function startFrameGuard(options: FrameGuardOptions): void {
     if (!accelerators.has(chord) && !isBrowserKey(chord)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    const isUnhandled = event.composedPath()[0]!.dispatchEvent(new KeyboardEvent("keydown", event));
+    // A form has its fields as members, also one that is called "dispatchEvent".
+    const isUnhandled = EventTarget.prototype.dispatchEvent.call(
+      event.composedPath()[0]!,
+      new KeyboardEvent("keydown", event),
+    );
     if (!isUnhandled || !accelerators.has(chord)) return;
     // In an embedded frame the binding arrives a moment after the document.
     globalThis.kyrPost?.(`!${chord}`);
