@@ -1,5 +1,7 @@
-import { type Cell, isWrappedLine } from "./cells.ts";
+import { withRowsApart } from "./cell-edges.ts";
+import { type Cell, cellsOf, isWrappedLine } from "./cells.ts";
 import { type Line, linesOfPieces, type Piece } from "./pieces.ts";
+import { withSpacesClosed } from "./spaces.ts";
 
 /** Cells that stand side by side. A paragraph is a row of one cell. */
 interface Row {
@@ -13,9 +15,9 @@ interface Row {
 /** What stands side by side in a row, from the left; each stack is read line by line. */
 export type Stacks = Piece[][];
 
-/** Sorts cells into rows, and returns each row in reading order. */
-export function rowsOf(cells: readonly Cell[]): Stacks[] {
-  const rows = sideBySide(cells);
+/** The paragraphs and rows that lines are, judging by where their texts stand, each in reading order. */
+export function rowsOf(lines: readonly Line[]): Stacks[] {
+  const rows = sideBySide(cellsOf(withRowsApart(withSpacesClosed(lines))));
   return rows
     .flatMap((row, index) => takenApart(row, [rows[index - 1], rows[index + 1]]))
     .map(inReadingOrder);
@@ -40,11 +42,6 @@ function sideBySide(cells: readonly Cell[]): Row[] {
     } else rows.push({ cells: [cell], top, bottom, size });
   }
   return rows;
-}
-
-/** The lines of one row, in reading order. */
-export function stacksOf(lines: readonly Line[]): Stacks {
-  return inReadingOrder(lines.flat().map((piece) => [piece]));
 }
 
 /** Column by column from the left; cells that lie above each other are read line by line. */

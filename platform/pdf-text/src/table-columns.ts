@@ -116,7 +116,6 @@ function columnsIn(rows: readonly Row[], headingCount: number) {
     if (columns.length > MAX_COLUMNS) return { columns: [], wide: [] };
   }
   columns.sort((a, b) => a.left - b.left);
-  columns = withSpacesClosed(columns, wide, headingCount);
   const reachesOver = (piece: Piece) =>
     columns.filter((column) => touches(piece, column)).length > 1;
   return { columns, wide: wide.filter(reachesOver) };
@@ -171,33 +170,6 @@ function united(one: Column, other: Column): Column {
     rows: one.rows.union(other.rows),
     cells: [...one.cells, ...other.cells],
   };
-}
-
-/**
- * Joins columns between which more rows have a wide piece than a gap: a few lines of justified text have
- * wide spaces. Headings side by side are a sure sign of two columns.
- */
-function withSpacesClosed(
-  columns: readonly Column[],
-  wide: readonly Piece[],
-  headingCount: number,
-): Column[] {
-  const bridges = columns.map(() => 0);
-  for (const piece of wide) {
-    const last = columns.findLastIndex((column) => touches(piece, column));
-    for (let at = columns.findIndex((column) => touches(piece, column)); at < last; at++) {
-      bridges[at]! += 1;
-    }
-  }
-  const closed: Column[] = [];
-  for (const [at, column] of columns.entries()) {
-    const gaps = columns[at - 1]?.rows.intersection(column.rows) ?? new Set<number>();
-    const isSpace =
-      bridges[at - 1]! > gaps.size && gaps.values().every((row) => row >= headingCount);
-    if (isSpace) closed.push(united(closed.pop()!, column));
-    else closed.push(column);
-  }
-  return closed;
 }
 
 /**

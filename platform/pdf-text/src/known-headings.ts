@@ -1,0 +1,61 @@
+import { hasAmounts } from "./amounts.ts";
+import type { GridCell } from "./grid.ts";
+import type { Piece } from "./pieces.ts";
+
+/** What is in a cell, line by line. */
+export interface Filled {
+  cell: GridCell;
+  pieces: readonly Piece[];
+}
+
+type Row = readonly Filled[];
+
+/** A table has no more rows of headings. */
+const MAX_HEADINGS = 5;
+
+/**
+ * How many rows of a table whose cells are known are headings: those that the file names so; or else the first ones with
+ * another font or shade than all below; or else those above the first figures, if that is one row, or more whose cells
+ * are merged.
+ */
+export function headingCount(rows: readonly Row[], columnCount: number, isTagged: boolean): number {
+  const named = rows.findIndex((row) => row.some(({ cell }) => !cell.isHeading && cell.column > 0));
+  if (named > 0 && rows[0]!.some(({ cell }) => cell.isHeading)) return named;
+  let count = firstOther(rows) || Number(hasFigures(rows[1]) && !hasFigures(rows[0]));
+  // Where a table goes on from the page before, its first rows aren't on this one.
+  const isWhole = isTagged && rows[0]?.[0]?.cell.row === 0;
+  if (isWhole && columnCount > 2 && !hasFigures(rows[0])) count ||= 1;
+  // Merged headings reach into the next row, or stand above several that have nothing above the labels.
+  const goesOn = ([first]: Row) =>
+    first!.cell.column > 0 ||
+    rows.slice(0, count).some((row) => row.some(({ cell }) => cell.rowEnd > first!.cell.row));
+  while (
+    count > 0 &&
+    count < MAX_HEADINGS &&
+    rows[count + 1] &&
+    !hasFigures(rows[count]) &&
+    goesOn(rows[count]!)
+  )
+    count++;
+  return count;
+}
+
+/** The first row with another look than the rows above it, if none below looks like those. */
+function firstOther(rows: readonly Row[]): number {
+  const looks = rows.map(lookOf);
+  const other = looks.findIndex((look) => look !== looks[0]);
+  const isClear = other <= MAX_HEADINGS && !looks.slice(other + 1).includes(looks[0]!);
+  return isClear ? Math.max(other, 0) : 0;
+}
+
+/** The font and shade of a row. Labels may have their own. */
+function lookOf(row: Row): string {
+  const { cell, pieces } = row[1] ?? row[0]!;
+  return `${pieces[0]!.font} ${cell.shade}`;
+}
+
+/** Whether a row has figures beside its label. Those of years may be headings. */
+function hasFigures(row: Row = []): boolean {
+  const pieces = row.flatMap(({ cell, pieces: [piece] }) => (cell.column > 0 ? piece! : []));
+  return hasAmounts(pieces) || pieces.some(({ text }) => /^\d.*\p{L}/u.test(text));
+}
