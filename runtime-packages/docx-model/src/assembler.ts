@@ -70,6 +70,7 @@ export class Assembler {
       story,
       rows: rows.map((row, rowIndex) => ({
         pointer: row.pointer,
+        ...(row.isHeading && { isHeading: true }),
         cells: row.cells.map((cell, column) => ({
           pointer: cell.pointer,
           row: rowIndex,

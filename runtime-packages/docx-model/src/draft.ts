@@ -94,7 +94,8 @@ export interface CellMerge {
 /** A live table. */
 export interface DraftTable {
   type: "table";
-  rows(): { cells(): Container[]; merges(): CellMerge[] }[];
+  /** `isHeading` tells whether a row is repeated on each page. */
+  rows(): { cells(): Container[]; merges(): CellMerge[]; isHeading(): boolean }[];
   /** Inserts a row that looks like its neighbours, with a text for each cell, or each that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
   removeRow(at: number): void;

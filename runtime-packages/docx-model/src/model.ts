@@ -108,6 +108,8 @@ export interface TableBlock extends Tracking {
 /** A row of a table. */
 export interface TableRow extends Tracking {
   pointer: string;
+  /** Whether the file marks it as headings, which are repeated on each page. */
+  isHeading?: true;
   cells: TableCell[];
 }
 

@@ -28,7 +28,11 @@ export interface WalkedTable {
   kind: "table";
   pointer: string;
   story: Story;
-  rows: { pointer: string; cells: ({ pointer: string; blocks: WalkedBlock[] } & CellMerge)[] }[];
+  rows: {
+    pointer: string;
+    isHeading: boolean;
+    cells: ({ pointer: string; blocks: WalkedBlock[] } & CellMerge)[];
+  }[];
 }
 
 /** A walked paragraph or table. */
@@ -88,7 +92,7 @@ export class Walker {
         const blocks = this.blocks(cell, story, (k) => `${at}/elements/${k}`);
         return { pointer: at, ...merges[cellIndex]!, blocks };
       });
-      return { pointer: rowPointer, cells };
+      return { pointer: rowPointer, isHeading: row.isHeading(), cells };
     });
     return { kind: "table", pointer, story, rows };
   }

@@ -119,3 +119,13 @@ test.each([
 ])("$name", ({ rows, columns }) => {
   expect(rowContexts(rows).map((context) => context.columns)).toEqual(columns);
 });
+
+test("the rows that a file marks as headings hold, and those of words below them are rows", () => {
+  const rows = [
+    ["Glucose", "Sensitive", "Usual"],
+    ["Before meals", "as agreed", "as agreed"],
+    ["8–10", "1", "2"],
+  ];
+  const headings = "Glucose | Sensitive | Usual";
+  expect(rowContexts(rows, [], 1).map(({ columns }) => columns)).toEqual(["", headings, headings]);
+});

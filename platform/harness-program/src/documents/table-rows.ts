@@ -40,14 +40,18 @@ export function rowText(cells: readonly string[], spans: readonly number[] = [])
   return columns.join(" | ").replace(/\s+/g, " ").trim();
 }
 
-/** For each row of a table, what its cells need to be understood. */
+/**
+ * For each row of a table, what its cells need to be understood. `marked` is the number of rows that the file marks as
+ * headings. Those hold; only where there are none do the texts tell.
+ */
 export function rowContexts(
   rows: readonly (readonly string[])[],
   merges: readonly (readonly CellMerge[])[] = [],
+  marked = 0,
 ): RowContext[] {
   const spans = merges.map((cells) => cells.map(({ span = 1 }) => span));
   const texts = rows.map((cells, index) => rowText(cells, spans[index]));
-  const headingCount = headingCountOf(rows);
+  const headingCount = marked > 0 ? marked : headingCountOf(rows);
   const headings = rows
     .slice(0, headingCount)
     .map((cells, index) => rowText(aboveColumns(cells, spans[index])))

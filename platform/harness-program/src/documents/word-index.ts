@@ -111,6 +111,7 @@ export function indexWord(
     const contexts = rowContexts(
       shownRows,
       tableRows.map(({ cells }) => cells),
+      tableRows.findIndex(({ isHeading }) => !isHeading),
     );
     const cells = rows.flatMap((row, at) => row.map((cell) => ({ ...cell, ...contexts[at] })));
     const revisions = [...own.revisions, ...cells.flatMap((cell) => cell.revisions)];

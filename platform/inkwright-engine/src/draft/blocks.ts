@@ -14,6 +14,7 @@ import {
 import { withoutOrphanedNotes } from "../edits/notes.ts";
 import { type Replacement, updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
+import { isHeadingRow } from "../edits/table-layout.ts";
 import { insertTable } from "../edits/tables.ts";
 import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
 import { listReaderOf } from "../model/numbering.ts";
@@ -166,6 +167,7 @@ function tableHandle(workspace: Workspace, reference: Reference): Table {
         span: columnsOf(cell),
         isContinued: continuesMerge(cell),
       })),
+    isHeading: () => isHeadingRow(workspace.read(row), []),
   });
   return {
     type: "table",

@@ -120,7 +120,8 @@ export interface CellMerge {
 /** A table. A cell is a container. */
 export interface Table {
   type: "table";
-  rows(): { cells(): Container[]; merges(): CellMerge[] }[];
+  /** `isHeading` tells whether a row is repeated on each page. */
+  rows(): { cells(): Container[]; merges(): CellMerge[]; isHeading(): boolean }[];
   /** Inserts a row that looks like its neighbours, with a text for each cell, or each that one sees. */
   addRow(at: number, texts: readonly (readonly WrittenRun[])[]): void;
   removeRow(at: number): void;
