@@ -49,7 +49,9 @@ export function inColumns(
   const withAllApart = (row: Row) =>
     withHeadingsApart(row).flatMap((piece) => cut.get(piece) ?? piece);
   const parted = [...lines, ...rows].map(withAllApart);
-  const columns = withSidesJoined(columnsIn(parted, lines.length).columns, lines.length);
+  const { columns: strips } = columnsIn(parted, lines.length);
+  const columns =
+    lines.length > 0 ? withSidesJoined(strips, lines.length) : withWordsJoined(strips);
   return {
     headings: headingsOf(parted.slice(0, lines.length), columns),
     cellsIn: (row) => cellsOf(withAllApart(row), columns),
@@ -170,6 +172,22 @@ function united(one: Column, other: Column): Column {
     rows: one.rows.union(other.rows),
     cells: [...one.cells, ...other.cells],
   };
+}
+
+/**
+ * Joins a strip with the one before it where no row has something in both, and one has a single text in words.
+ * Where no headings are known, they are among the rows, and may be aligned to another side than what is below them.
+ */
+function withWordsJoined(columns: readonly Column[]): Column[] {
+  const joined: Column[] = [];
+  for (const column of columns) {
+    const before = joined.at(-1);
+    const isPart = ({ rows, cells }: Column) => rows.size === 1 && !cells.some(beginsWithFigure);
+    if (before && [before, column].some(isPart) && !areSideBySide([before, column]))
+      joined[joined.length - 1] = united(before, column);
+    else joined.push(column);
+  }
+  return joined;
 }
 
 /**
