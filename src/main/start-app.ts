@@ -140,7 +140,7 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
   const { page } = window;
   const drawn = firstScreenDrawn(page);
   services.attachViewers(window, drawn);
-  const chatPages = [page, services.chatOverlay.attach(window, drawn)];
+  services.chatOverlay.attach(window, drawn);
   services.followMainPage(page);
   const endWithWindow = (reason: string) =>
     void fatal("window crash", new WindowCrashError(reason));
@@ -155,8 +155,8 @@ function connectMainWindow(window: ShellWindow, services: Services, fatal: Fatal
   });
   window.beforeClose(async () => {
     // A page's script would wait until it has loaded; that of its frame doesn't.
-    const answers = chatPages.map((each) =>
-      each.frames()[0]?.runScript("globalThis.__kyrHandOverWords?.()"),
+    const answers = [page, services.chatOverlay.page].map((each) =>
+      each?.frames()[0]?.runScript("globalThis.__kyrHandOverWords?.()"),
     );
     const handedOver = await valueWithin(Promise.allSettled(answers), LAST_WORDS_MS);
     if (handedOver === TIMED_OUT) return "leave";

@@ -9,13 +9,13 @@ const PATIENCE_MS = 30_000;
 
 /** The transparent view in which the selected job's chat floats over the documents. */
 export interface ChatOverlayView {
-  /** Undefined while no view is attached. */
+  /** Undefined while there is no view. */
   readonly page: ShellPage | undefined;
-  /** Creates the view in a new window, hidden. Its page loads when the window's first screen is `drawn`. */
-  attach(window: ShellWindow, drawn: Promise<void>): ShellPage;
+  /** Moves into a new window. The view is created when its first screen is `drawn`, or needed before. */
+  attach(window: ShellWindow, drawn: Promise<void>): void;
   /** Shows the view at these window pixels, or hides it with null. */
   place(bounds: Rectangle | null): void;
-  /** Closes the view, after which another can be attached. */
+  /** Closes the view and leaves the window, after which the overlay can move into another. */
   destroy(): void;
 }
 
@@ -27,14 +27,29 @@ interface ChatOverlayParts {
 
 /** Makes the overlay, which has no view until it is attached. */
 export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView {
+  let window: ShellWindow | undefined;
   let view: EmbeddedView | undefined;
   let isShown = false;
 
   async function load({ page }: EmbeddedView): Promise<void> {
     const url = new URL(parts.rendererUrl());
     url.searchParams.set("overlay", "chat");
-    if (!page.isDestroyed())
-      await withRejectionOrigin(page.loadUrl(url.href), "chat-overlay.loadURL");
+    await withRejectionOrigin(page.loadUrl(url.href), "chat-overlay.loadURL");
+  }
+
+  /** Creates the view, hidden. */
+  function open(home: ShellWindow): EmbeddedView {
+    const created = parts.createView(home);
+    created.setBackgroundColor("#00000000");
+    created.setVisible(false);
+    isShown = false;
+    void load(created);
+    recoverFromCrashes(created.page, {
+      load: () => load(created),
+      // A crashed view would cover the document. The next placement loads it again.
+      giveUp: () => created.setVisible(false),
+    });
+    return created;
   }
 
   return {
@@ -42,24 +57,18 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
       return view?.page;
     },
 
-    attach(window, drawn) {
-      if (view) throw new Error("the chat overlay view is already attached");
-      const created = parts.createView(window);
-      view = created;
-      view.setBackgroundColor("#00000000");
-      view.setVisible(false);
-      isShown = false;
-      void drawn.then(() => load(created));
-      recoverFromCrashes(created.page, {
-        load: () => load(created),
-        // A crashed view would cover the document. The next placement loads it again.
-        giveUp: () => created.setVisible(false),
+    attach(home, drawn) {
+      if (window) throw new Error("the chat overlay view is already attached");
+      window = home;
+      void drawn.then(() => {
+        if (window === home) view ??= open(home);
       });
-      return created.page;
     },
 
     place(bounds) {
-      if (!view) throw new Error("the chat overlay view is not attached to a window");
+      if (!window) throw new Error("the chat overlay view is not attached to a window");
+      if (!bounds && !view) return;
+      view ??= open(window);
       // This page has been seen to hang for good on a busy machine, for an unknown reason in the browser.
       // The person still has the docked chat, and finds a working page when this one is shown again.
       if (!bounds && isShown) void crashIfHung(view.page, PATIENCE_MS);
@@ -73,6 +82,7 @@ export function createChatOverlayView(parts: ChatOverlayParts): ChatOverlayView 
 
     destroy() {
       const page = view?.page;
+      window = undefined;
       view = undefined;
       if (page && !page.isDestroyed()) page.close();
     },
