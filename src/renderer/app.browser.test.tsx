@@ -48,6 +48,16 @@ test.each<[string, (listing: PromiseWithResolvers<AgentDescriptor[]>) => void, s
   await expect.poll(() => toast.elements().length > 0).toBe(ids.length === 1);
 });
 
+test("the sign-in screen doesn't flash up before somebody who may use the app", async () => {
+  const seen: string[] = [];
+  const observer = new MutationObserver(() => seen.push(document.body.textContent));
+  observer.observe(document.body, { childList: true, subtree: true });
+  await openWindow([]);
+  await expect.element(page.getByRole("button", { name: "New task" })).toBeVisible();
+  observer.disconnect();
+  expect(seen.filter((text) => text.includes("sign-in"))).toEqual([]);
+});
+
 test("there are no tasks only once they have been listed", async () => {
   const listing = Promise.withResolvers<AgentDescriptor[]>();
   await openWindow([], { listAgents: () => listing.promise });

@@ -40,8 +40,9 @@ export function startWindow(ipc: DesktopClient): () => void {
   let running = true;
   const whileRunning: WhileRunning = (handle) => (value) => running && handle(value);
 
-  const changeAgents = listAgents(whileRunning);
+  // First, because the first screen waits for the sign-in status, and listing the jobs takes longer.
   fetchStatuses(whileRunning);
+  const changeAgents = listAgents(whileRunning);
   return stopAll(
     () => {
       running = false;
