@@ -464,6 +464,24 @@ test("a figure in a column that the question doesn't name answers when no other 
   expect(quotes.map(([, text]) => text)).toEqual(["Rossi | 1,663.40 | 3 May"]);
 });
 
+test.each(["What did the heating cost last year?", "How much was the heating last year?"])(
+  "a year that is told from today is no word of the answer: %s",
+  (question) => {
+    const found = [
+      "Heating.pdf#page=1&block=b1\tThe heating cost for 2025 is €4,754.83.",
+      "Heating.pdf#page=1&block=b2\tThis bill covers the heating of the whole building.",
+      "Lease.docx#block=b1\tHeating is shared by floor space, the cost of cleaning by flats.",
+      "(columns: Month | Visits | Amount)",
+      "Cleaning.pdf#page=1&block=b1\tDecember | 4 | 90.00",
+      "Cleaning.pdf#page=1&block=b2\tYear | 52 | 1,170.00",
+    ];
+    const { quotes } = converse([question], ALL_TOOLS, () =>
+      ["5 passages found.", ...found].join("\n"),
+    );
+    expect(quotes[0]?.[1]).toBe("The heating cost for 2025 is €4,754.83.");
+  },
+);
+
 test.each(["What did the eggs cost?", "How much was paid for eggs?"])(
   "the row of a cash book answers, not what something else costs: %s",
   (question) => {

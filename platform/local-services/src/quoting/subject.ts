@@ -44,6 +44,9 @@ const ASKING = new Set(
 const WISH =
   /(?:^|\b(?:i|we|you|to|can|please|and)\s+)(?:find|look|know|need|want|see|read|check)\b/gi;
 
+/** A time that is told from today. Documents give the year or month itself, and say other things by these words. */
+const FROM_TODAY = /\b(?:last|this|next) (?:week|month|quarter|year)\b/gi;
+
 const SAYING = "(?:says?|said|writes?|wrote|mentions?|mentioned|tells?|explains?|describes?)\\b";
 
 /**
@@ -190,7 +193,10 @@ function repeatWorth(text: string): number {
 
 function topicWords(text: string): string[] {
   // Documents write "due on 3 May" more often than "due date".
-  const asked = text.replace(WISH, " ").replace(/\bdue date/gi, "due");
+  const asked = text
+    .replace(WISH, " ")
+    .replace(FROM_TODAY, " ")
+    .replace(/\bdue date/gi, "due");
   const words = keywordsOf(asked).filter((word) => !ASKING.has(word));
   const byStem = new Map(words.toReversed().map((word) => [stemOf(word), word]));
   return [...byStem.values()].toReversed().slice(0, MOST_WORDS);
