@@ -482,7 +482,7 @@ test.each(["What did the heating cost last year?", "How much was the heating las
   },
 );
 
-test.each(["What did the eggs cost?", "How much was paid for eggs?"])(
+test.each(["What did the eggs cost?", "How much was paid for eggs?", "What did we pay for eggs?"])(
   "the row of a cash book answers, not what something else costs: %s",
   (question) => {
     const found = [

@@ -59,10 +59,7 @@ const SPEAKERS = new RegExp(
 );
 
 /** The verbs that ask for an amount, as in "What did the eggs cost?". The row of a cash book has none. */
-const PAYING = [
-  /\bhow much\b.{0,80}?\b(costs?|pays?|paid|spen[dt])\b/i,
-  /\bwhat (?:do|does|did)\b.{0,80}?\b(cost)\b/i,
-];
+const PAYING = /\b(?:how much|what (?:do|does|did))\b.{0,80}?\b(costs?|pays?|paid|spen[dt])\b/i;
 
 /** Verbs that say little without the words around them. */
 const LIGHT = new Set(
@@ -85,7 +82,10 @@ const FACTS: readonly (readonly [RegExp, RegExp])[] = [
     /\b(?:(?:19|20)\d\d|\d{1,2}(?:st|nd|rd|th)|\d\d?(?::\d\d| ?[ap]m)|first|last|january|february|march|april|may|june|july|august|september|october|november|december|(?:mon|tues|wednes|thurs|fri|satur|sun)days?|days?|weeks?|months?)\b/i,
   ],
   [
-    /\bhow (?:much|high|expensive)\b|\b(?:cost|price|fee|amount|salary|deposit)\b/i,
+    new RegExp(
+      `\\bhow (?:much|high|expensive)\\b|\\b(?:cost|price|fee|amount|salary|deposit)\\b|${PAYING.source}`,
+      "i",
+    ),
     /\p{Sc} ?\d|\d ?(?:\p{Sc}|%)|\b[A-Z]{3} ?\d|\d ?(?:[A-Z]{3}|euros?|dollars?|pounds?|francs?|percent)\b|(?<!\.\d?)\d[.,]\d\d(?![\d.,])/u,
   ],
   [/\b(?:tele)?phone\b|\bcall\b/i, /\d{2,}[\d /-]{5,}\d/],
@@ -163,7 +163,7 @@ function wordWeights([text, ...earlier]: readonly string[]): Map<string, number>
   const own = intent === "more" ? [] : topicWords(text);
   const inherited =
     own.length === 0 || isFollowUp(text) ? wordWeights(earlier) : new Map<string, number>();
-  const light = [SPEAKERS, ...PAYING].flatMap((asks) => topicWords(asks.exec(text)?.[1] ?? ""));
+  const light = [SPEAKERS, PAYING].flatMap((asks) => topicWords(asks.exec(text)?.[1] ?? ""));
   const share = own.length === 0 ? 1 : own.length === 1 ? 0.4 : 0.25;
   return new Map([
     ...own.map((word) => [word, light.includes(word) ? LIGHT_WEIGHT : weightOf(word)] as const),
