@@ -1,7 +1,14 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
 import { mainPartOf, storyPartsOf } from "../model/parts.ts";
-import { isRangeMarker, type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
+import {
+  deletionOf,
+  insertionOf,
+  isRangeMarker,
+  type Leaf,
+  piecesOf,
+  plainTextOf,
+} from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
@@ -119,26 +126,49 @@ function repeatedRangesIn(root: XmlElement): Set<string> {
 }
 
 /**
- * The document with the bookmarks and comments of moved paragraphs at their new place. In review mode they stay with
- * the old text until its deletion is accepted, and would then mark the next paragraph.
+ * The document with the bookmarks and comments of moved paragraphs at their new place, as soon as one of the two
+ * places is accepted. They would otherwise mark the paragraph that follows the old one. Only text that was still a
+ * tracked insertion can be a new place: contracts are full of clauses that read much like others.
  */
 export function withFollowingRanges(before: PackageState, after: PackageState): PackageState {
+  const old = allParagraphsOf(before);
+  const added = new Set(old.filter((each) => isAll(each, insertionOf)).map(({ key }) => key));
+  if (added.size === 0) return after;
   const paragraphs = allParagraphsOf(after);
-  // A triple click selects the text of a paragraph, which is then left without.
-  const left = new Set(paragraphs.filter((each) => plainTextOf(each) !== "").map(({ key }) => key));
-  const gone = allParagraphsOf(before).filter(
-    (each) => !left.has(each.key) && plainTextOf(each) !== "" && followingRangesOf(each).length > 0,
-  );
-  if (gone.length === 0) return after;
+  const now = new Map(paragraphs.map((each) => [each.key, each]));
+  const places = paragraphs.filter(({ key }) => added.has(key));
+  const accepted = places.filter((each) => !isAll(each, insertionOf));
+  /** Where a paragraph may stand now that was removed, or will be once its deletion is accepted. */
+  const placesFor = (each: XmlElement | undefined) => {
+    if (!each || plainTextOf(each) === "") return [];
+    const rest = now.get(each.key);
+    // A triple click selects the text of a paragraph, which is then left without.
+    if (!rest || plainTextOf(rest) === "") return places;
+    return isAll(rest, deletionOf) ? accepted : [];
+  };
+  /** A title that was reworded goes with the text below it, and that with its title. */
+  const placeBeside = (index: number) => {
+    for (const step of [1, -1]) {
+      const beside = old[index + step];
+      const found = beside && movedParagraph(beside, placesFor(beside));
+      const place = found && paragraphs[paragraphs.indexOf(found) - step];
+      if (place && placesFor(old[index]).includes(place) && hasSameStyle(place, old[index]!))
+        return place;
+    }
+    return undefined;
+  };
   const part = mainPartOf(after);
   const extents = extentsIn(elementsOf(partXml(after, part)));
-  const isEmpty = (range: string) => {
-    const rest = extents.get(range);
-    return rest !== undefined && rest.begin === rest.end;
-  };
-  const moves = gone.flatMap((old) => {
-    const ranges = followingRangesOf(old).filter(({ range }) => isEmpty(range));
-    const place = ranges.length > 0 && movedParagraph(old, paragraphs);
+  const moves = old.flatMap((each, index) => {
+    const choice = placesFor(each);
+    const ranges =
+      choice.length === 0
+        ? []
+        : followingRangesOf(each).filter(({ range }) => {
+            const rest = extents.get(range);
+            return rest !== undefined && (choice === accepted || rest.begin === rest.end);
+          });
+    const place = ranges.length > 0 && (movedParagraph(each, choice) ?? placeBeside(index));
     return place ? { place, ranges } : [];
   });
   const names = new Set(moves.flatMap(({ ranges }) => ranges.map(({ range }) => range)));
@@ -155,6 +185,12 @@ export function withFollowingRanges(before: PackageState, after: PackageState): 
       }),
     withoutRanges(after, part, names),
   );
+}
+
+/** Whether all text of a paragraph, if it has any, has such a mark. */
+function isAll(paragraph: XmlElement, markOf: (piece: Leaf) => XmlElement | undefined): boolean {
+  const texts = piecesOf(paragraph).filter(({ text }) => text !== "");
+  return texts.length > 0 && texts.every((piece) => markOf(piece));
 }
 
 /** The names of a document's bookmarks, by their ids. */
@@ -215,7 +251,7 @@ function movedParagraph(
   const words = wordsOf(old);
   let [most, found]: [number, XmlElement | undefined] = [LEAST_SHARED, undefined];
   for (const each of paragraphs) {
-    if (styleIdOf(each) !== styleIdOf(old)) continue;
+    if (!hasSameStyle(each, old)) continue;
     const others = wordsOf(each);
     const shared = words.intersection(others).size;
     const share = shared / (words.size + others.size - shared);
@@ -223,6 +259,10 @@ function movedParagraph(
     if (share > most) [most, found] = [share, each];
   }
   return found;
+}
+
+function hasSameStyle(one: XmlElement, other: XmlElement): boolean {
+  return styleIdOf(one) === styleIdOf(other);
 }
 
 const wordsOf = cached(
