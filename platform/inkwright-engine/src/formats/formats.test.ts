@@ -88,7 +88,7 @@ test.each(["rtf", "odt", "markdown"] as const)(
     const body = [
       paragraph([
         "See ",
-        link("https://a.example/(list)?a=b", [run("our ", "<w:b/>"), "list "]),
+        link("https://a.example/(list)?a=b&amp;c=d", [run("our ", "<w:b/>"), "list "]),
         link("mailto:ann@a.example", "ann@a.example"),
         ".",
       ]),
@@ -101,7 +101,7 @@ test.each(["rtf", "odt", "markdown"] as const)(
     const copy = await open(bytes, `a.${format}`);
     expect(await markdownOf(copy)).toBe(
       [
-        "See [**our** list](https://a.example/\\(list\\)?a=b) <ann@a.example>.",
+        "See [**our** list](https://a.example/\\(list\\)?a=b&c=d) <ann@a.example>.",
         "Not this",
         "Rent1",
         "Clause Rent holds.",

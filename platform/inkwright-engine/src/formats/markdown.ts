@@ -111,10 +111,12 @@ export function writeMarkdown(outline: readonly OutlineBlock[]): Uint8Array {
     return block.kind === "table" ? tableNode(block) : paragraphNode(block);
   });
   const extensions = [gfmToMarkdown({ tablePipeAlign: false })];
-  return new TextEncoder().encode(
-    toMarkdown({ type: "root", children }, { bullet: "-", extensions }),
-  );
+  const written = toMarkdown({ type: "root", children }, { bullet: "-", extensions });
+  return new TextEncoder().encode(written.replace(NEEDLESS_ESCAPE, "$1&"));
 }
+
+/** A backslash before "&" that begins no code. Many programs show it, and take it for a part of an address. */
+const NEEDLESS_ESCAPE = /(?<!\\)((?:\\\\)*)\\&(?!#?\w+;)/g;
 
 type Marks = Emphasis & Pick<Span, "link">;
 
