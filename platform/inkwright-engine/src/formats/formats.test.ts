@@ -69,16 +69,20 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
-test.each(["rtf", "odt", "markdown"] as const)("%s has the notes at its end", async (format) => {
-  const body = [
-    paragraph(["Pay", noteReference(3), " now."]),
-    paragraph(["Sign", noteReference(2), "."]),
-  ];
-  const footnotes = note(2, " In ink.") + note(3, " In cash.");
-  const bytes = await (await open(docxOf(body, { footnotes }))).export({ format });
-  const texts = await textsOf(await open(bytes, `a.${format}`));
-  expect(texts).toEqual(["Pay1 now.", "Sign2.", "1 In cash.", "2 In ink."]);
-});
+test.each(["rtf", "odt", "markdown"] as const)(
+  "%s has the notes at its end, with numbers that join no amounts",
+  async (format) => {
+    const body = [
+      paragraph(["Pay 20", noteReference(3), " now."]),
+      paragraph(["Sign", noteReference(2), "."]),
+    ];
+    const footnotes = note(2, " In ink.") + note(3, "5.00 in cash.");
+    const bytes = await (await open(docxOf(body, { footnotes }))).export({ format });
+    expect(await markdownOf(await open(bytes, `a.${format}`))).toBe(
+      ["Pay 20¹ now.", "Sign².", "¹5.00 in cash.", "² In ink.\n"].join("\n\n"),
+    );
+  },
+);
 
 test.each(["rtf", "odt", "markdown"] as const)(
   "%s has links that lead somewhere, and can be saved again with them",
@@ -103,9 +107,9 @@ test.each(["rtf", "odt", "markdown"] as const)(
       [
         "See [**our** list](https://a.example/\\(list\\)?a=b&c=d) <ann@a.example>.",
         "Not this",
-        "Rent1",
+        "Rent¹",
         "Clause Rent holds.",
-        "1 In cash.\n",
+        "¹ In cash.\n",
       ].join("\n\n"),
     );
     expect(await copy.export({ format })).toEqual(bytes);
@@ -117,7 +121,7 @@ test.each(["rtf", "odt", "markdown"] as const)(
       format === "markdown"
         ? []
         : [
-            ["1", "1 In cash."],
+            ["1", "1"],
             ["Rent", "Rent"],
           ],
     );

@@ -313,7 +313,8 @@ export class OutlineReader {
         note = this.#noteAt(piece, text) ?? note;
       noteLink = this.#linkToNote(piece) ?? noteLink;
       const link = noteLink ?? linkTo(targetOf(piece));
-      const { emphasis, look } = read(child(piece.run, "w:rPr"));
+      const reading = read(child(piece.run, "w:rPr"));
+      const { emphasis, look } = isNoteNumber(piece.type) ? this.#raised(reading) : reading;
       const picture =
         this.#withPictures && piece.type === "image" && this.#pictureIn(piece.element);
       if (picture) spans.push({ text, look, picture, link });
@@ -381,15 +382,28 @@ export class OutlineReader {
       const reading: TextReading = {
         emphasis: { ...emphasisIn(layers), verticalAlign: heightOf(layers, direct) },
         isHidden: isOnIn(layers, "w:vanish"),
-        look: this.#withLooks ? this.#textLook(layers) : undefined,
+        look: this.#withLooks ? this.#shared(textLookOf(this.#look, layers)) : undefined,
       };
       this.#readings.set(key, reading);
       return reading;
     };
   }
 
-  #textLook(layers: Layers): TextLook {
-    const look = textLookOf(this.#look, layers);
+  /**
+   * Numbers of notes are raised also where no style says so, as word processors do. With an amount behind it, such a
+   * number would be a part of it.
+   */
+  #raised(reading: TextReading): TextReading {
+    const { emphasis, look } = reading;
+    if (emphasis.verticalAlign) return reading;
+    return {
+      ...reading,
+      emphasis: { ...emphasis, verticalAlign: "superscript" },
+      look: look && this.#shared({ ...look, script: "superscript" }),
+    };
+  }
+
+  #shared(look: TextLook): TextLook {
     const key = JSON.stringify(look);
     const known = this.#looks.get(key) ?? look;
     this.#looks.set(key, known);
@@ -530,6 +544,11 @@ function withFrames(blocks: OutlineBlock[]): OutlineBlock[] {
   const [last] = floats.at(-1)?.blocks ?? [];
   if (last?.kind !== "paragraph") return result;
   return [...result, { ...last, spans: [], item: undefined, floats }];
+}
+
+/** Whether a piece is shown as the number of a note, in the text or in the note. */
+function isNoteNumber(type: Piece["type"]): boolean {
+  return type === "footnote" || type === "endnote" || isNoteMark(type);
 }
 
 /** Whether a piece stands for the number of the note that it is in. */

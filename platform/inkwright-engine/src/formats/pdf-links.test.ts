@@ -51,6 +51,6 @@ test("links, references, contents lines and notes of a PDF copy lead to their pl
     "https://a.example/list(1)?a=b%20c#part",
     "Deposit",
     "Deposit",
-    "1 In cash.",
+    "1",
   ]);
 });
