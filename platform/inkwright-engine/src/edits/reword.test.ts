@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { InkwrightDocument } from "../document/document.ts";
 import type { Draft } from "../draft/types.ts";
+import type { Leaf } from "../model/pieces.ts";
 import {
   decideAll,
   edit,
@@ -18,6 +19,8 @@ import {
   paragraph,
   run,
 } from "../testing/docx-fixture.ts";
+import { element } from "../xml/tree.ts";
+import { indexBetweenRanges } from "./slots.ts";
 
 const SENTENCE = [
   "See ",
@@ -105,4 +108,18 @@ test("what holds a whole text takes in what is written at its ends", async () =>
   await edit(document, (draft) => draft.replaceText("Rent", "The Rent (net)"));
   expect(await shown(document)).toBe("{The Rent (net)}");
   expect(await textsOf(document)).toEqual(["The Rent (net)"]);
+});
+
+test("there is a place between any number of bookmarks that end and begin", () => {
+  const leaf = (name: string, text = ""): Leaf => {
+    const marker = element(name, { "w:id": "1" });
+    return { element: marker, run: null, wrappers: [], type: null, text };
+  };
+  const word = leaf("w:t", "a");
+  const [starts, ends] = ["w:bookmarkStart", "w:bookmarkEnd"].map((name) =>
+    Array<Leaf>(150_000).fill(leaf(name)),
+  ) as [Leaf[], Leaf[]];
+  const leaves = [word, ...starts, word, ...ends, word];
+  expect(indexBetweenRanges(leaves, 1)).toBe(1);
+  expect(indexBetweenRanges(leaves, 2)).toBe(300_002);
 });

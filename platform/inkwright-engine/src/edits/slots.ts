@@ -79,14 +79,17 @@ export function indexBetweenRanges(leaves: readonly Leaf[], offset: number): num
   const partial = markedRangesIn(leaves).filter(({ begin, end }) => begin > first || end < last);
   const ended = partial.filter(({ begin, end }) => isInGap(end) && begin < gap.begin);
   const begun = partial.filter(({ begin, end }) => isInGap(begin) && end >= gap.end);
-  if (ended.length === 0)
-    return begun.length > 0 ? Math.min(...begun.map(({ begin }) => begin)) : undefined;
-  let index = Math.max(...ended.map(({ end }) => end)) + 1;
+  const latest = ended.at(-1);
+  if (!latest) return begun.toSorted((a, b) => a.begin - b.begin)[0]?.begin;
+  let index = latest.end + 1;
   while (leaves[index]?.element.name === "w:commentReference") index++;
   return index;
 }
 
-/** Where bookmarks, comments, fields and the like begin and end. Some do so in other paragraphs. */
+/**
+ * Where bookmarks, comments, fields and the like begin and end, in the order of their ends. Some do so in other
+ * paragraphs.
+ */
 function markedRangesIn(leaves: readonly Leaf[]): { begin: number; end: number }[] {
   const ranges: { begin: number; end: number }[] = [];
   const open = new Map<string, number[]>();
@@ -94,9 +97,11 @@ function markedRangesIn(leaves: readonly Leaf[]): { begin: number; end: number }
     const part = fieldPartOf(element);
     const [, kind = "field", edge = part] = /^(.*)(Start|End)$/.exec(element.name) ?? [];
     const key = `${kind} ${element.attributes["w:id"]}`;
-    if (edge === "Start" || edge === "begin") open.set(key, [...(open.get(key) ?? []), index]);
-    if (edge === "End" || edge === "end")
-      ranges.push({ begin: open.get(key)?.pop() ?? -1, end: index });
+    const begun = open.get(key);
+    if (edge === "End" || edge === "end") ranges.push({ begin: begun?.pop() ?? -1, end: index });
+    else if (edge !== "Start" && edge !== "begin") continue;
+    else if (begun) begun.push(index);
+    else open.set(key, [index]);
   }
   for (const begin of [...open.values()].flat()) ranges.push({ begin, end: leaves.length });
   return ranges;
