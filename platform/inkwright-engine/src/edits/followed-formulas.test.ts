@@ -10,9 +10,11 @@ import { addColumn, addRow, removeRow } from "../editor/commands/tables.ts";
 import { paragraphsOf } from "../model/blocks.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf, locate } from "../model/stories.ts";
-import { formulasOf } from "../model/table-formulas.ts";
+import { formulasIn, formulasOf } from "../model/table-formulas.ts";
 import { decideAll, edit, markupOf, openFixture, reopened } from "../testing/documents.ts";
 import { field, paragraph, run, table } from "../testing/docx-fixture.ts";
+import { parseXml } from "../xml/parse.ts";
+import { element } from "../xml/tree.ts";
 
 const formula = (code: string, result: string) => paragraph(field(code, result));
 
@@ -244,4 +246,13 @@ test("sums take in a row again that comes back after a colleague has changed the
   day.session.travel("undo");
   const product = '=PRODUCT(B4:C4) \\# "0.00"';
   expect(codes()).toEqual(["=B3*C3", product, "=SUM(D3:D4)", "=D5*0.2", "=D5 + D6"]);
+});
+
+test("a table can have any number of formulas", () => {
+  const sum = parseXml(
+    '<w:p><w:fldSimple w:instr="=A1"><w:r><w:t>1</w:t></w:r></w:fldSimple></w:p>',
+  );
+  const cell = element("w:tc", undefined, Array(150_000).fill(sum));
+  const table = element("w:tbl", undefined, [element("w:tr", undefined, [cell])]);
+  expect(formulasIn(element("w:body", undefined, [table]))).toHaveLength(150_000);
 });

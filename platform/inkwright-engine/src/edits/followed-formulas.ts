@@ -84,6 +84,10 @@ export function withFormulasPasted(
     formulasIn(fresh!).map(({ field }, index) => [field.key, formulasIn(old!)[index]?.field.key]),
   );
 
+  const movedBetween = cached((from: XmlElement) =>
+    cached((now: XmlElement) => movedRows(from, now, copyOfCell)),
+  );
+
   const codes = formulasOf(state).flatMap((formula): NewCode[] => {
     const { key } = formula.field;
     const places = formula.table && placesIn(formula.table);
@@ -104,7 +108,7 @@ export function withFormulasPasted(
     }
     const present = formulasByKey(before).get(key);
     if (!original.table || !present?.table || !hasFollowed(original, present)) return [];
-    const moved = movedRows(original.table, present.table, copyOfCell);
+    const moved = movedBetween(original.table)(present.table);
     if (moved.length === 0) return [];
     const find = (cell: number) => [placeOf(cell), placeOfCopy(cell)].flat();
     return [[formula, codeBy(follower(original.table, find, moved), original, formula)]];

@@ -37,12 +37,16 @@ export const formulasOf = cached((state: PackageState): readonly TableFormula[] 
 /** The formulas under an element. */
 export const formulasIn = cached((parent: XmlElement): readonly TableFormula[] => {
   const found: TableFormula[] = [];
+  // There may be too many to pass them as arguments.
+  const addWithin = (each: XmlElement) => {
+    for (const formula of formulasIn(each)) found.push(formula);
+  };
   const visit = (each: XmlElement, table?: XmlElement, cell?: XmlElement) => {
     if (each.name === "w:p") {
       for (const field of computedFieldsIn(each))
         if (isFormula(field)) found.push({ field, paragraph: each, table, cell });
-      for (const box of textBoxesIn(each)) found.push(...formulasIn(box));
-    } else if (each.name === "w:tbl" && each !== parent) found.push(...formulasIn(each));
+      textBoxesIn(each).forEach(addWithin);
+    } else if (each.name === "w:tbl" && each !== parent) addWithin(each);
     else
       for (const node of elementsOf(each)) visit(node, table, node.name === "w:tc" ? node : cell);
   };
