@@ -1,6 +1,7 @@
 // First, because it orders the layers of all styles.
 import "./styles.css";
 import { startFollowingSystemColourScheme } from "./colour-scheme.ts";
+import { loadPdfSdk } from "./viewer-engines.ts";
 import { isChatOverlayMode, isViewerServiceMode } from "./viewer-mode.ts";
 import { startViewerService } from "./viewer-service.ts";
 
@@ -9,8 +10,10 @@ import { startViewerService } from "./viewer-service.ts";
 
 startFollowingSystemColourScheme(document, window);
 
-if (isViewerServiceMode(location.search)) startViewerService();
-else void startComponentTree(isChatOverlayMode(location.search));
+if (isViewerServiceMode(location.search)) {
+  loadPdfSdk();
+  startViewerService();
+} else void startComponentTree(isChatOverlayMode(location.search));
 
 async function startComponentTree(isOverlay: boolean): Promise<void> {
   const [{ renderPage }, Page] = await Promise.all([

@@ -1,3 +1,4 @@
+import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
 import type { ViewerMountRequest } from "@kyr/desktop-protocol/viewer-mount.ts";
 
@@ -12,6 +13,12 @@ export interface EngineMount extends Omit<ViewerMountRequest, "bytesBase64"> {
 
 /** Mounts a document in the element of a viewer page. */
 export type MountEngine = (element: HTMLElement, mount: EngineMount) => Promise<ViewerHandle>;
+
+/** Loads the SDK that draws PDFs. No document comes before the page has loaded, and that waits for the SDK. */
+export function loadPdfSdk(): void {
+  const src = `${SERVICE_ADDRESSES.pagewellCdn}/pagewell-viewer.js`;
+  document.head.append(Object.assign(document.createElement("script"), { src }));
+}
 
 /** Mounts with the engine that the request names, which is loaded when it is first needed. */
 export const mountWithEngine: MountEngine = async (element, mount) => {
