@@ -44,11 +44,16 @@ function withHeading(
   editing: Editing,
 ): XmlElement {
   const line = title.map(({ text }) => text).join("");
-  const text = texts.find((each) => each && line.endsWith(each));
+  const numberBefore = (text: string) => line.slice(0, -text.length).trim();
+  const repeated = texts.filter((each) => each && line.endsWith(each)) as string[];
+  // A heading that has lost its first words is itself the end of what it was.
+  const text =
+    repeated.find((each) => ["", formOf(heading.number)].includes(formOf(numberBefore(each)))) ??
+    repeated[0];
   const { begin } = title[0]!;
   const end = title.at(-1)!.end;
   if (!text || !heading.text || end - begin !== line.length) return paragraph;
-  const number = line.slice(0, -text.length).trim();
+  const number = numberBefore(text);
   const range = { begin: end - text.length, end };
   const renamed =
     text === heading.text

@@ -545,6 +545,16 @@ test("a table of contents follows headings that are renamed, added and moved, bu
   expect(markup).toMatch(/Our pets((?!<p>).)*PAGEREF((?!<p>).)*"end"\/>((?!<p>).)*"end"\/>/);
 });
 
+test("a table of contents follows a heading that loses its first words", async () => {
+  const [start, end] = field("TOC \\o", "|").split(run("|"));
+  const page = field("PAGEREF _Toc1 \\h", "1");
+  const line = [start!, run("1.\tMonthly rent"), "<w:r><w:tab/></w:r>", page, end!];
+  const heading = listItem(bookmark("_Toc1", run("Monthly rent")));
+  const document = await openFixture([paragraph(line), heading], { numbering: NUMBERING });
+  await edit(document, (draft) => paragraphAt(draft, 1).asTextView().setText("rent"));
+  expect(await textsOf(await reopened(document))).toEqual(["1.\trent\t1", "rent"]);
+});
+
 test("an agent finds the blocks as it has read them until its edits are written", async () => {
   const document = await openFixture(CONTRACT, { numbering: NUMBERING });
   const see = async (from = document) => (await textsOf(from)).at(-1);
