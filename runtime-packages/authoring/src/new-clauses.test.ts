@@ -91,6 +91,21 @@ const CONTRACTS = {
       styles: style("H1", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
     },
   ],
+  clausesWithHeadingStyles: [
+    [
+      paragraph("Scope", styled("H1")),
+      paragraph("He may in particular:", styled("H2")),
+      item("sign;", 2),
+      paragraph("Law", styled("H1")),
+    ],
+    {
+      numbering: numbering(["decimal", "%1."], ["decimal", "%1.%2"], ["lowerLetter", "(%3)"]),
+      styles: [
+        style("H1", 1, '<w:numPr><w:numId w:val="1"/></w:numPr>'),
+        style("H2", 2, '<w:numPr><w:ilvl w:val="1"/><w:numId w:val="1"/></w:numPr>'),
+      ].join(""),
+    },
+  ],
   articlesWithDash: [
     [item("Objet"), item("Le bail", 1), item("Loyer")],
     { numbering: numbering(["decimal", "Article %1 –"], ["decimal", "%1.%2."]) },
@@ -486,6 +501,13 @@ test.each<
     "# Law\n1) English\n  (a) very\n  (b) or so",
     ["2 Law", "1) English", "1(a) very", "1(b) or so"],
     ["Rights"],
+  ],
+  [
+    "clausesWithHeadingStyles",
+    "sign",
+    "2. Deputies\n2.1 He may not appoint one.",
+    ["2 Deputies", "2.1 He may not appoint one."],
+    ["Scope", "particular"],
   ],
   ["listsBelowHeadings", "eat", "# 3 Law\n1) English", ["3 Law", "1) English"], ["Rights"]],
   [

@@ -318,7 +318,8 @@ function peerOf(look: Look, block: XmlElement, at: number): Peer | null {
     numbers: typed ? [typed] : [],
     known: null,
     standsOut: standsOut(look, block),
-    isSentence: isSentence(text),
+    // "He may in particular:" is no heading either.
+    isSentence: isSentence(text.replace(/:$/, ".")),
     at,
   };
 }
