@@ -8,7 +8,7 @@ import {
   PDFRawStream,
   PDFString,
 } from "@cantoo/pdf-lib";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { addAnnotation, addForm, alteredLease, unopened } from "../testing/fixtures.ts";
 
 type Entries = Record<string, unknown>;
@@ -140,4 +140,29 @@ function namesInNewProcess(): string {
 
 test("nobody can foresee the name of a line's picture, and bring another picture under it", () => {
   expect(namesInNewProcess()).not.toBe(namesInNewProcess());
+});
+
+test("a form with thousands of texts can't fill the memory while their pictures are compressed", async () => {
+  let [open, most] = [0, 0];
+  class CountedStream extends CompressionStream {
+    readonly #done = new TransformStream({ flush: () => void open-- });
+    override readonly readable = super.readable.pipeThrough(this.#done);
+    constructor(format: CompressionFormat) {
+      super(format);
+      most = Math.max(most, ++open);
+    }
+  }
+  vi.stubGlobal("CompressionStream", CountedStream);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const bytes = await alteredLease((pdf) => {
+    addForm(pdf);
+    pdf.getForm().acroForm.dict.set(PDFName.of("NeedAppearances"), PDFBool.True);
+    for (let index = 0; index < 30; index++) {
+      const V = PDFString.of("\xfe\xff\x04\x16");
+      addAnnotation(pdf, { Subtype: "Widget", FT: "Tx", Rect: [0, 0, 90, 20 + index], V });
+    }
+  });
+  await fillIn(bytes);
+  expect(most).toBeGreaterThan(0);
+  expect(most).toBeLessThan(4);
 });
