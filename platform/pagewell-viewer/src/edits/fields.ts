@@ -5,6 +5,7 @@ import { boxAround, type PageRect, toPageRect } from "./page-geometry.ts";
 import type { FieldValue } from "./requests.ts";
 import type { Plan } from "./revision-writer.ts";
 import type { Entry } from "./snapshot.ts";
+import { isMisdrawn } from "./undrawn-fields.ts";
 
 /** A form field as scripts see it, placed at its first widget. */
 export interface FieldRecord {
@@ -33,7 +34,7 @@ export interface FieldRecord {
 interface Widget {
   id: string;
   fieldName?: string;
-  fieldType?: string;
+  fieldType: string | null;
   fieldValue: string | string[] | null;
   alternativeText?: string;
   rect: number[];
@@ -45,6 +46,8 @@ interface Widget {
   buttonValue?: string | null;
   multiLine?: boolean;
   multiSelect?: boolean;
+  combo?: boolean;
+  password?: boolean;
   options?: { exportValue: string; displayValue: string }[];
   /** What the file's drawing of a text field says. Unset if that is a picture. */
   textContent?: string[];
@@ -84,13 +87,13 @@ export async function planFieldValues(
     const field = fields.get(name);
     const fault = field ? faultOf(field.record, value) : "does not exist";
     if (!field || fault) throw new Error(`The field "${name}" ${fault}. Nothing was changed.`);
-    return field.widgets.map((widget): [string, Entry] => [
-      widget.id,
-      {
-        value:
-          field.record.type === "radio" ? optionOf(widget) === value : savedValue(widget, value),
-      },
-    ]);
+    return field.widgets.map((widget): [string, Entry] => {
+      if (field.record.type === "radio") return [widget.id, { value: optionOf(widget) === value }];
+      return [
+        widget.id,
+        { value: savedValue(widget, value), ...(isMisdrawn(widget) && { isUndrawn: true }) },
+      ];
+    });
   });
   async function verify(written: PDFDocumentProxy): Promise<void> {
     const result = await readFields(written);
@@ -116,11 +119,11 @@ function inOneLine(value: string): string {
   return value.trim().replace(/[\t\n\v\f\r]+/g, " ");
 }
 
-function faultOf(field: FieldRecord, value: FieldValue): string | undefined {
-  const { type, options, maxLength = Number.POSITIVE_INFINITY } = field;
-  if (field.readOnly) return "is read-only";
+function faultOf(record: FieldRecord, value: FieldValue): string | undefined {
+  const { type, options, maxLength = Number.POSITIVE_INFINITY } = record;
+  if (record.readOnly) return "is read-only";
   if (type === "checkbox") return typeof value === "boolean" ? undefined : "takes true or false";
-  if (typeof value === "boolean" || (Array.isArray(value) && !Array.isArray(field.value))) {
+  if (typeof value === "boolean" || (Array.isArray(value) && !Array.isArray(record.value))) {
     return "takes one text";
   }
   const isEmptied = type === "choice" && value === "";

@@ -6,10 +6,12 @@ import {
   PDFName,
   PDFNumber,
   PDFRawStream,
+  PDFRef,
   PDFString,
 } from "@cantoo/pdf-lib";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { addAnnotation, addForm, alteredLease, unopened } from "../testing/fixtures.ts";
+import { addAnnotation, addForm, alteredLease, open, unopened } from "../testing/fixtures.ts";
+import { withDocument } from "./documents.ts";
 
 type Entries = Record<string, unknown>;
 
@@ -93,6 +95,42 @@ test("a box stays ticked for others when only its value says so", async () => {
   expect(widgets.lookup(widgets.size() - 1, PDFDict).get(PDFName.of("AS"))).toBe(PDFName.of("Yes"));
 });
 
+test("others read what was entered, also if the field had that value and a drawing of another", async () => {
+  const bytes = await alteredLease((pdf) => {
+    const AP = { N: text("No")(pdf) };
+    const entries = { FT: "Tx", T: PDFString.of("paid"), V: PDFString.of("Yes"), AP };
+    addAnnotation(pdf, { Subtype: "Widget", Rect: [300, 300, 400, 320], ...entries });
+    const group = { FT: "Btn", Ff: 32768, T: PDFString.of("way"), V: "cash" };
+    const Parent = pdf.context.register(pdf.context.obj(group));
+    for (const state of ["cash", "card"]) {
+      const states = { [state]: text("x")(pdf), Off: text("")(pdf) };
+      const AS = state === "cash" ? "Off" : state;
+      const Rect = [300, state === "cash" ? 200 : 240, 320, 220];
+      addAnnotation(pdf, { Subtype: "Widget", Rect, Parent, AS, AP: { N: states } });
+    }
+  });
+  const pdf = unopened(bytes);
+  await pdf.setFields({ paid: "Yes", way: "cash" });
+  const [paid, ...ways] = await withDocument(open, pdf.export(), async (document) =>
+    (await document.getPage(1)).getAnnotations(),
+  );
+  expect(paid.textContent).toEqual(["Yes"]);
+  const { context } = await PDFDocument.load(pdf.export());
+  const states = ways.map(({ id }) =>
+    context.lookup(PDFRef.of(Number.parseInt(id, 10)), PDFDict).get(PDFName.of("AS")),
+  );
+  expect(states).toEqual([PDFName.of("cash"), PDFName.of("Off")]);
+});
+
+test("a formatted text doesn't stay beside the value that replaces it", async () => {
+  const RV = PDFString.of("<body><p>100</p></body>");
+  const bytes = await formWith({ FT: "Tx", V: PDFString.of("100"), RV }, text("100"));
+  const pdf = unopened(bytes);
+  await pdf.setFields({ other: "900" });
+  const widgets = (await PDFDocument.load(pdf.export())).getPage(0).node.Annots()!;
+  expect(widgets.lookup(widgets.size() - 1, PDFDict).has(PDFName.of("RV"))).toBe(false);
+});
+
 test("an empty field doesn't get its default, which only a reset of the form enters", async () => {
   const bytes = await formWith({ FT: "Tx", DV: PDFString.of("Your name") });
   expect((await unopened(await fillIn(bytes)).listFields()).at(-1)).toMatchObject({ value: "" });
@@ -143,13 +181,13 @@ test("nobody can foresee the name of a line's picture, and bring another picture
 });
 
 test("a form with thousands of texts can't fill the memory while their pictures are compressed", async () => {
-  let [open, most] = [0, 0];
+  let [begun, most] = [0, 0];
   class CountedStream extends CompressionStream {
-    readonly #done = new TransformStream({ flush: () => void open-- });
+    readonly #done = new TransformStream({ flush: () => void begun-- });
     override readonly readable = super.readable.pipeThrough(this.#done);
     constructor(format: CompressionFormat) {
       super(format);
-      most = Math.max(most, ++open);
+      most = Math.max(most, ++begun);
     }
   }
   vi.stubGlobal("CompressionStream", CountedStream);

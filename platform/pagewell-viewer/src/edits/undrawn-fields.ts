@@ -14,6 +14,8 @@ interface Widget {
   options?: { exportValue: string; displayValue: string }[];
   /** The lines that the file's drawing of the field has. Unset if it has no drawing. */
   drawnText?: string[];
+  /** The same in forms that don't leave the drawing to their readers. Unset if it has no lines. */
+  textContent?: string[];
 }
 
 /**
@@ -34,7 +36,23 @@ export async function undrawnFields(document: PDFDocumentProxy): Promise<Map<str
   return undrawn;
 }
 
-function isDrawn({ fieldType, fieldValue, password, combo, options, drawnText }: Widget): boolean {
+/**
+ * Whether others read something else than the value of a text or a choice. pdf.js draws no field that is given the
+ * value it had.
+ */
+export function isMisdrawn(widget: Omit<Widget, "subtype">): boolean {
+  const { fieldType, password, textContent = [], drawnText = textContent } = widget;
+  return fieldType !== "Btn" && !password && !isDrawn({ ...widget, drawnText });
+}
+
+function isDrawn({
+  fieldType,
+  fieldValue,
+  password,
+  combo,
+  options,
+  drawnText,
+}: Omit<Widget, "subtype">): boolean {
   if (!drawnText || fieldType === "Btn" || password) return Boolean(drawnText);
   // The text of a list doesn't tell which options are chosen.
   if (fieldType === "Ch" && !combo) return false;
