@@ -48,6 +48,8 @@ interface Widget {
   multiSelect?: boolean;
   combo?: boolean;
   password?: boolean;
+  rotation?: number;
+  annotationFlags: number;
   options?: { exportValue: string; displayValue: string }[];
   /** What the file's drawing of a text field says. Unset if that is a picture. */
   textContent?: string[];
@@ -85,7 +87,7 @@ export async function planFieldValues(
   });
   const entries = wanted.flatMap(([name, value]) => {
     const field = fields.get(name);
-    const fault = field ? faultOf(field.record, value) : "does not exist";
+    const fault = field ? faultOf(field, value) : "does not exist";
     if (!field || fault) throw new Error(`The field "${name}" ${fault}. Nothing was changed.`);
     return field.widgets.map((widget): [string, Entry] => {
       if (field.record.type === "radio") return [widget.id, { value: optionOf(widget) === value }];
@@ -119,7 +121,7 @@ function inOneLine(value: string): string {
   return value.trim().replace(/[\t\n\v\f\r]+/g, " ");
 }
 
-function faultOf(record: FieldRecord, value: FieldValue): string | undefined {
+function faultOf({ record, widgets }: Field, value: FieldValue): string | undefined {
   const { type, options, maxLength = Number.POSITIVE_INFINITY } = record;
   if (record.readOnly) return "is read-only";
   if (type === "checkbox") return typeof value === "boolean" ? undefined : "takes true or false";
@@ -130,7 +132,31 @@ function faultOf(record: FieldRecord, value: FieldValue): string | undefined {
   if (options && !isEmptied && ![value].flat().every((option) => options.includes(option))) {
     return `takes only ${options.map((option) => `"${option}"`).join(", ")}`;
   }
-  return value.length > maxLength ? `takes at most ${maxLength} characters` : undefined;
+  if (value.length > maxLength) return `takes at most ${maxLength} characters`;
+  return type === "text" && isUnreadable(String(value), widgets)
+    ? `is too small for ${value.length} characters`
+    : undefined;
+}
+
+const HIDDEN_OR_NOT_VIEWED = 0b100010;
+/** Long texts are drawn in smaller letters. Nobody can read them below this size, in points. */
+const LEAST_LETTER = { width: 0.8, height: 2 };
+
+/** Whether a text would be seen, but nowhere in letters that people can read. */
+function isUnreadable(text: string, widgets: Widget[]): boolean {
+  const lengths = text.split(/\r\n?|\n/).map((line) => line.length * LEAST_LETTER.width);
+  const places = widgets.filter(
+    ({ annotationFlags, rect: [left = 0, bottom = 0, right = 0, top = 0] }) =>
+      !(annotationFlags & HIDDEN_OR_NOT_VIEWED) && left < right && bottom < top,
+  );
+  const hasRoom = ({ rect, rotation = 0, multiLine }: Widget) => {
+    const [left = 0, bottom = 0, right = 0, top = 0] = rect;
+    const sides = [right - left, top - bottom] as const;
+    const [width, height] = rotation % 180 === 0 ? sides : sides.toReversed();
+    const lineCount = lengths.reduce((sum, length) => sum + (Math.ceil(length / width!) || 1), 0);
+    return lineCount <= Math.max(multiLine ? height! / LEAST_LETTER.height : 1, 1);
+  };
+  return places.length > 0 && !places.some(hasRoom);
 }
 
 async function readFields(document: PDFDocumentProxy): Promise<Map<string, Field>> {

@@ -122,6 +122,12 @@ test("others read what was entered, also if the field had that value and a drawi
   expect(states).toEqual([PDFName.of("cash"), PDFName.of("Off")]);
 });
 
+test("a text of which nobody could read a word in its field is refused", async () => {
+  const pdf = unopened(await formWith({ FT: "Tx" }));
+  const entered = pdf.setFields({ other: "Berg ".repeat(2000).trim() });
+  await expect(entered).rejects.toThrow("is too small for 9999 characters");
+});
+
 test("a formatted text doesn't stay beside the value that replaces it", async () => {
   const RV = PDFString.of("<body><p>100</p></body>");
   const bytes = await formWith({ FT: "Tx", V: PDFString.of("100"), RV }, text("100"));
