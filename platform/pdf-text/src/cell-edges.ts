@@ -37,6 +37,8 @@ export function withCellsApart(rows: readonly Row[]): Row[] {
     if (leading.has(before))
       return next.left - before.right > NARROW_SPACE * size && isEdge(ownEnds, before.right, size);
     if (isEdge(cellStarts, next.left, size) || isEdge(figureEnds, before.right, size)) return true;
+    const isGap = next.left - before.right >= WIDEST_SPACE * size;
+    if (isGap && isEdge(starts, next.left, size) && isEdge(ends, before.right, size)) return true;
     // The words of a text may be aligned with other words by chance.
     if (!isFigure(before) && !isFigure(next))
       return !areTouching(before, next) && isEdge(figureEnds, next.right, size);

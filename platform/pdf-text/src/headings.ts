@@ -9,16 +9,14 @@ export interface Range {
 }
 
 const MAX_ROWS = 5;
-/** So many rows of headings have something above the labels. */
-const MAX_LABELLED = 2;
 
 /**
  * Where the headings of rows are: right above the first one with amounts, up to a title.
  *
  * - A text above most of the columns is the table's title. It tells no column from another.
  * - A text above the labels alone is a title, too: that of a section, if the rows follow it.
- * - Up to two rows of headings have something above the labels. If more do, they are rows of words, and the headings
- *   stand above them.
+ * - One row of headings has something above the labels. If more do, all but the first are rows of words. The first one
+ *   is, too, unless it has another font and a heading for each text below.
  * - A row that is numbered as rows below are, such as "01.10" above "01.20", is one of them, too.
  */
 export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range {
@@ -26,8 +24,9 @@ export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range
   const isAboveLabels = ([first]: Row) => first!.left < (columns[0]?.right ?? 0);
   const numbers = new Set(rows.slice(firstAmounts).map(numberFormOf));
   let [start, end] = [firstAmounts, firstAmounts];
-  /** The rows that follow each other and have something above the labels. */
-  let labelled: number[] = [];
+  const font = fontOf(rows[firstAmounts]!);
+  /** The last row with something above the labels. */
+  let labelled: number | undefined;
   for (let at = firstAmounts - 1; at >= 0 && end - at <= MAX_ROWS; at--) {
     const texts = headingsIn(rows[at]!, columns);
     const number = numberFormOf(rows[at]!);
@@ -37,12 +36,12 @@ export function headingsAbove(rows: readonly Row[], firstAmounts: number): Range
       [start, end] = [at, at];
     } else if (texts.some((text) => isAboveMost(text, columns))) break;
     else if (!isAboveLabels(texts)) start = at;
-    else if (labelled[0] === at + 1 && areAlike(rows, at)) {
-      labelled.unshift(at);
-      start = at;
-      if (labelled.length > MAX_LABELLED) end = at;
-    } else if (start < end && labelled.length > 0) break;
-    else [start, labelled] = [at, [at]];
+    else if (labelled === at + 1 && areAlike(rows, at)) start = end = labelled = at;
+    else if (start < end && labelled !== undefined) {
+      const isOther = fontOf(rows[labelled]!) === font && fontOf(rows[at]!) !== font;
+      if (!isOther || texts.length < rows[labelled]!.length) break;
+      [start, end, labelled] = [at, labelled, at];
+    } else start = labelled = at;
   }
   return { start, end };
 }

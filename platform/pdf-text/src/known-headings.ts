@@ -21,10 +21,11 @@ const MAX_HEADINGS = 5;
 export function headingCount(rows: readonly Row[], columnCount: number, isTagged: boolean): number {
   const named = rows.findIndex((row) => row.some(({ cell }) => !cell.isHeading && cell.column > 0));
   if (named > 0 && rows[0]!.some(({ cell }) => cell.isHeading)) return named;
-  let count = firstOther(rows) || Number(hasFigures(rows[1]) && !hasFigures(rows[0]));
   // Where a table goes on from the page before, its first rows aren't on this one.
-  const isWhole = isTagged && rows[0]?.[0]?.cell.row === 0;
-  if (isWhole && columnCount > 2 && !hasFigures(rows[0])) count ||= 1;
+  const isWhole = rows[0]?.[0]?.cell.row === 0;
+  if (isTagged && !isWhole) return 0;
+  let count = firstOther(rows) || Number(hasFigures(rows[1]) && !hasFigures(rows[0]));
+  if (isTagged && columnCount > 2 && !hasFigures(rows[0])) count ||= 1;
   // Merged headings reach into the next row, or stand above several that have nothing above the labels.
   const goesOn = ([first]: Row) =>
     first!.cell.column > 0 ||

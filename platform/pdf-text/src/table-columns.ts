@@ -182,8 +182,12 @@ function withWordsJoined(columns: readonly Column[]): Column[] {
   const joined: Column[] = [];
   for (const column of columns) {
     const before = joined.at(-1);
-    const isPart = ({ rows, cells }: Column) => rows.size === 1 && !cells.some(beginsWithFigure);
-    if (before && [before, column].some(isPart) && !areSideBySide([before, column]))
+    const isPart = (one: Column) => one.rows.size === 1 && !hasOwnFigures(one);
+    if (
+      before &&
+      ([before, column].some(isPart) || areTextsBeforeFigures([before, column])) &&
+      !areSideBySide([before, column])
+    )
       joined[joined.length - 1] = united(before, column);
     else joined.push(column);
   }
@@ -216,12 +220,30 @@ function withSidesJoined(columns: readonly Column[], headingCount: number): Colu
 function missingIn(parts: readonly Column[], headingCount: number, next?: Column): number {
   const heading = parts.find(({ rows }) => rows.values().some((row) => row < headingCount));
   const cells = parts.flatMap((part) => part.cells);
+  const areSides = areTextsBeforeFigures(parts);
   if (!heading) {
-    if (parts.length > 1) return Infinity;
+    if (parts.length > 1 && !areSides) return Infinity;
     return cells.some(beginsWithFigure) ? 1 : UNNAMED_TEXTS;
   }
   const [first] = parts as [Column];
-  return cells.length > 0 && (heading === first || isInMiddle(heading, first, next)) ? 0 : 1;
+  const isAtSide = heading === first || (areSides && heading === parts.at(-1));
+  return cells.length > 0 && (isAtSide || isInMiddle(heading, first, next)) ? 0 : 1;
+}
+
+/** Whether strips are the sides of a column with amounts at the right, where few rows have a text at the left instead. */
+function areTextsBeforeFigures(parts: readonly Column[]): boolean {
+  const [texts, figures] = [parts.slice(0, -1), parts.at(-1)!];
+  const count = texts.reduce((sum, { rows }) => sum + rows.size, 0);
+  return (
+    texts.length > 0 &&
+    count <= figures.rows.size / 2 &&
+    hasOwnFigures(figures) &&
+    !texts.some(hasOwnFigures)
+  );
+}
+
+function hasOwnFigures({ cells }: Column): boolean {
+  return cells.some(beginsWithFigure);
 }
 
 /** Whether a heading may stand in the middle of a column whose cells begin at the left, before the next column. */
@@ -248,13 +270,12 @@ function cellsOf(row: Row, columns: readonly Column[]): Cells | undefined {
   return cells;
 }
 
-/** What stands above each column. A heading may reach over several, or stand above the gap between two. */
+/** What stands above each column. A heading may reach over several; one above the gap between two may be of any. */
 function headingsOf(rows: readonly Row[], columns: readonly Column[]): Cells {
   const headings = columns.map((): Piece[] => []);
   for (const piece of rows.flat()) {
-    const below = columns.flatMap((column, place) => (isAbove(piece, column) ? place : []));
-    const next = columns.findIndex(({ left }) => left > piece.left);
-    for (const place of below.length > 0 ? below : [next - 1, next]) headings[place]?.push(piece);
+    for (const [place, column] of columns.entries())
+      if (isAbove(piece, column)) headings[place]!.push(piece);
   }
   const most = Math.max(...rows.map(({ length }) => length));
   const main = rows.findIndex(({ length }) => length === most);

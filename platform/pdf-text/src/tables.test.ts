@@ -485,6 +485,54 @@ test.each([
   ]);
 });
 
+test("cells that nearly touch are apart, and a text in place of an amount has no column of its own", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 300],
+    ["left", 304.5],
+    ["right", 480],
+  ];
+  const rows = [
+    { cells: ["Drug", "Dose", "Nurse", "Price"], isBold: true },
+    { cells: ["Heparin", "5 IU × 4", "Anna Berg", "1,200.50"] },
+    { cells: ["Ramipril", "10 mg × 1", "Tom Hardy", "310.20"] },
+    { cells: ["Digoxin", "2.5 mg × 2", "J. Silva", "42.90"] },
+    {
+      cells: ["Insulin", "not for children", "Anna Berg", "77.00"],
+      columns: columns.with(1, ["left", 170]),
+    },
+    { cells: ["Metformin", "40 g × 3", "Petr Novak", "512.10"] },
+  ];
+  const [headings, ...others] = rows.map(({ cells }) => cells.join(" | "));
+  expect(await shownOf(rows, columns)).toEqual([headings, `(${headings})`, ...others]);
+});
+
+test("a heading for several columns is left out where it may be that of others, and a row of words is none", async () => {
+  const columns: Column[] = [
+    ["left", 60],
+    ["right", 260],
+    ["right", 360],
+    ["right", 460],
+    ["right", 560],
+  ];
+  const groups = {
+    cells: ["Summer", "Winter"],
+    columns: [165, 365].map((x): Column => ["left", x]),
+  };
+  const rows = [
+    { ...groups, isBold: true },
+    { cells: ["Item", "Plan", "Spent", "Goal", "Paid"], isBold: true },
+    { cells: ["Rent", "none", "none", "open", "open"] },
+    { cells: ["Travel", "1,200.50", "1,310.20", "2,100.00", "2,200.10"] },
+    { cells: ["Wages", "4,100.00", "4,200.20", "5,310.70", "5,400.90"] },
+  ];
+  const shown = await shownOf(rows, columns);
+  expect(shown).toContain("Travel | 1,200.50 | 1,310.20 | 2,100.00 | 2,200.10");
+  expect(shown.filter((text) => text.startsWith("("))).toEqual([
+    "(Item | Plan | Spent | Goal | Paid)",
+  ]);
+});
+
 test("headings that are named as the rows are, as in a table of fares, stay headings", async () => {
   const zones = ["Zone 1", "Zone 2", "Zone 3"];
   const columns = [60, 200, 280, 360].map((x, at): Column => [at ? "right" : "left", x]);
