@@ -6,7 +6,8 @@ import { commonEnd, commonStart, UNSPACED } from "./text-changes.ts";
  * 1. A step is what somebody did, or what the agent did for them. What others write is none, and stays.
  * 2. The last step goes first, but what somebody has written since the agent began goes before what that did.
  * 3. A step is taken back whole or not at all: each paragraph that it changed must still read as the step has left it,
- *    or others must have changed only other words there, all before its own, all behind them, or none beside them.
+ *    or others must have changed only other words there. These are all before its own, all behind them, or on both
+ *    sides, but not the words right beside its own.
  * 4. Otherwise it stays, and the one before it is taken back.
  * 5. What a step has only removed takes nothing from anybody, so it always comes back: in its place, or else at the end
  *    of its paragraph, or as a paragraph of its own if that is gone.

@@ -11,7 +11,7 @@ export interface TextChange {
  * To compare more than this would hold up a window. What is left then counts as rewritten: in lines of each text, in
  * characters of all lines whose words are compared, and in changes, which are counted together.
  */
-const MOST_LINES = 100_000;
+export const MOST_LINES = 100_000;
 const MOST_CHARACTERS = 400_000;
 const MOST_CHANGES = 2000;
 

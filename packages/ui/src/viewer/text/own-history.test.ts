@@ -129,6 +129,16 @@ test("a word that an input method composes is one step, and others' words aren't
   expect([writer.press(undo), writer.press(undo)]).toEqual(["日本 theirs", " theirs"]);
 });
 
+test("in a text of very many lines, steps far from what others have changed are taken back one by one", () => {
+  const text = `title${"\n-".repeat(150_000)}`;
+  const writer = new Writer(text);
+  writer.edit(text.length, text.length, " first");
+  writer.edit(text.length - 50_000, text.length - 50_000, " second");
+  writer.takeIn(`new ${writer.text}`);
+  writer.press(undo);
+  expect(writer.press(undo) === `new ${text}`).toBe(true);
+});
+
 test("a step of which others have left nothing is passed over", () => {
   const writer = new Writer("one two");
   writer.edit(0, 3, "1");

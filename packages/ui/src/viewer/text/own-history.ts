@@ -13,7 +13,7 @@ import {
 } from "@codemirror/state";
 import { EditorView, keymap } from "@codemirror/view";
 import { nextToUndo, type Step } from "@kyr/node-kit/take-back.ts";
-import { changesBetween } from "@kyr/node-kit/text-changes.ts";
+import { changesBetween, MOST_LINES } from "@kyr/node-kit/text-changes.ts";
 import { changesBack } from "./lines-back.ts";
 
 /**
@@ -100,7 +100,7 @@ function historyAfter(history: History, transaction: Transaction): History {
   const { doc } = transaction.startState;
   const isStep = agentSince !== undefined;
   if (!isStep && history.done.length + history.undone.length === 0) return history;
-  const changes = differencesBetween(doc, newDoc);
+  const changes = differencesBetween(doc, newDoc, transaction.changes);
   const undone = withOthersChange(history.undone, changes);
   if (!isStep) return { done: withOthersChange(history.done, changes), undone, isOpen: false };
   const time = transaction.annotation(Transaction.time)!;
@@ -108,15 +108,41 @@ function historyAfter(history: History, transaction: Transaction): History {
   return { done: [...history.done.slice(1 - MOST_STEPS), step], undone, isOpen: false };
 }
 
-/** The changes of words and lines from one text to another. */
-function differencesBetween(old: Text, now: Text): ChangeSet {
-  let grown = 0;
-  const changes = changesBetween(`${old}`, `${now}`).map(({ from, to, insert }) => {
-    const start = from + grown;
-    grown += insert.length - (to - from);
-    // To cut a long string into lines again would take long.
-    return { from, to, insert: now.slice(start, start + insert.length) };
+/**
+ * How many lines above a change are looked at. What was added among like lines counts as added before the first of
+ * them.
+ */
+const LINES_ABOVE = 10_000;
+
+/** The changes of words and lines from one text to another, which differ only in what some changes have touched. */
+function differencesBetween(old: Text, now: Text, touched: ChangeDesc): ChangeSet {
+  let [start, end] = [old.length, 0];
+  touched.iterChangedRanges((from, to, newFrom, newTo) => {
+    // Somebody may have taken it back since.
+    if (old.slice(from, to).eq(now.slice(newFrom, newTo))) return;
+    start = Math.min(start, from);
+    end = Math.max(end, to);
   });
+  if (start > end) return ChangeSet.empty(old.length);
+  const first = old.lineAt(start).number;
+  const last = old.lineAt(end).number;
+  const from = old.line(Math.max(1, first - LINES_ABOVE)).from;
+  const to = old.line(Math.min(old.lines, last + 1)).to;
+  const newTo = to + now.length - old.length;
+  // To make a string of a long text, or to cut one into lines again, would take long.
+  if (Math.max(last - first, last - first + now.lines - old.lines) > MOST_LINES) {
+    return ChangeSet.of({ from, to, insert: now.slice(from, newTo) }, old.length);
+  }
+  let grown = from;
+  const changes = changesBetween(old.sliceString(from, to), now.sliceString(from, newTo)).map(
+    (change) => {
+      const place = change.from + grown;
+      const { length } = change.insert;
+      grown += length - (change.to - change.from);
+      const insert = now.slice(place, place + length);
+      return { from: from + change.from, to: from + change.to, insert };
+    },
+  );
   return ChangeSet.of(changes, old.length);
 }
 
@@ -197,7 +223,7 @@ function travel(from: "done" | "undone", to: "done" | "undone", userEvent: strin
       const changes = changesBack(step, since, state.doc);
       if (changes && !changes.empty) {
         const { change, made } = takenBack(step, changes, state, since.empty);
-        const rest = withOthersNow(without(steps, index), made.left);
+        const rest = withOthersNow(without(steps, index), changes, made.left);
         const travelledTo = {
           ...history,
           [from]: rest,
@@ -235,11 +261,17 @@ function without(steps: readonly TextStep[], index: number): readonly TextStep[]
 }
 
 /** Notes that a step was taken back. What is as it was before is no change by others. */
-function withOthersNow(steps: readonly TextStep[], now: Text): readonly TextStep[] {
+function withOthersNow(
+  steps: readonly TextStep[],
+  changes: ChangeDesc,
+  now: Text,
+): readonly TextStep[] {
   const last = steps.at(-1);
   if (!last) return steps;
   const { left } = last;
-  const since = left.eq(now) ? ChangeSet.empty(left.length) : differencesBetween(left, now);
+  const since = left.eq(now)
+    ? ChangeSet.empty(left.length)
+    : differencesBetween(left, now, last.since.composeDesc(changes));
   return steps.with(-1, { ...last, since });
 }
 
