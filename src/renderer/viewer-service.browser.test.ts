@@ -80,6 +80,24 @@ test("what is typed while the keyboard comes to a document follows what was type
   expect(text.value).toBe("Dear Ben,");
 });
 
+test("what is typed while the keyboard comes to a document waits for earlier words also when it came before", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { service, engine, handle, mount } = start();
+  const write = vi.fn();
+  engine.mockResolvedValueOnce({ ...handle, write });
+  await mount("a");
+  service.expectKeyboard();
+  await service.write([]);
+  vi.advanceTimersByTime(4900);
+  service.expectKeyboard();
+  window.dispatchEvent(new Event("focus"));
+  document.execCommand("insertText", false, "Ben");
+  await vi.advanceTimersByTimeAsync(200);
+  await service.write([{ text: "Dear " }]);
+  expect(write.mock.calls.map(([text]) => text)).toEqual(["Dear ", "Ben"]);
+});
+
 test("what follows a key that leads away from a document isn't typed in it, but handed out", async () => {
   const { service, engine, handle, mount } = start();
   const text = document.body.appendChild(document.createElement("textarea"));

@@ -181,9 +181,12 @@ class ViewerService {
   /** The page gets the keyboard. What is typed here waits for what `write` brings. */
   expectKeyboard(): void {
     if (!this.#mounted?.handle.write || this.#arriving) return;
-    this.#arriving = new EarlyText(document.body);
+    const arriving = new EarlyText(document.body);
+    this.#arriving = arriving;
     // The window's page may have gone.
-    setTimeout(() => void this.write([]), LONGEST_MOVE_MS);
+    setTimeout(() => {
+      if (this.#arriving === arriving) void this.write([]);
+    }, LONGEST_MOVE_MS);
   }
 
   /** Resolves when the page is drawn. Until then the browser drops its keys. */
