@@ -65,20 +65,26 @@ test("a request that is overtaken in the queue fails, and the empty viewer expla
   expect([handle.destroy.mock.calls.length, service.currentPage()]).toEqual([1, null]);
 });
 
-test("what is typed while the keyboard comes to a document follows what was typed for it before", async () => {
-  const { service, engine, handle, mount } = start();
-  const text = document.body.appendChild(document.createElement("textarea"));
-  onTestFinished(() => text.remove());
-  const write = (typed: string) => text.setRangeText(typed, text.value.length, text.value.length);
-  engine.mockResolvedValueOnce({ ...handle, write, focus: () => text.focus() });
-  await mount("a");
-  service.expectKeyboard();
-  window.dispatchEvent(new Event("focus"));
-  await userEvent.keyboard("Ben");
-  await service.write([{ text: "Dear " }]);
-  await userEvent.keyboard("{End},");
-  expect(text.value).toBe("Dear Ben,");
-});
+test.for(["after", "before"])(
+  "what is typed %s the news that the keyboard has come to a document follows what was typed for it before",
+  async (when) => {
+    const { service, engine, handle, mount } = start();
+    const text = document.body.appendChild(document.createElement("textarea"));
+    onTestFinished(() => text.remove());
+    const write = (typed: string) => text.setRangeText(typed, text.value.length, text.value.length);
+    engine.mockResolvedValueOnce({ ...handle, write, focus: () => text.focus() });
+    await mount("a");
+    service.expectKeyboard();
+    const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(when === "after");
+    if (when === "after") window.dispatchEvent(new Event("focus"));
+    await userEvent.keyboard("Ben");
+    hasFocus.mockRestore();
+    window.dispatchEvent(new Event("focus"));
+    await service.write([{ text: "Dear " }]);
+    await userEvent.keyboard("{End},");
+    expect(text.value).toBe("Dear Ben,");
+  },
+);
 
 test("what is typed while the keyboard comes to a document waits for earlier words also when it came before", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });

@@ -53,6 +53,19 @@ export class EarlyText {
     this.field.focus({ preventScroll: true });
   }
 
+  /**
+   * Takes what a key types that has come before the news that the page has the keyboard. The browser would drop it.
+   */
+  takeKey(event: KeyboardEvent): void {
+    const { key } = event;
+    const isCommand =
+      (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState("AltGraph");
+    const text = key === "Enter" ? "\n" : key;
+    if (isCommand || [...text].length > 1) return;
+    event.preventDefault();
+    this.field.setRangeText(text, this.field.value.length, this.field.value.length, "end");
+  }
+
   /** Resolves when no input method has yet to say what was typed. */
   async untilComposed(): Promise<void> {
     await this.#composed?.promise;
