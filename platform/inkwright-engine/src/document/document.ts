@@ -2,6 +2,7 @@ import { draftOf } from "../draft/draft.ts";
 import type { Draft } from "../draft/types.ts";
 import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
+import { withReferencesMoved } from "../edits/moved-references.ts";
 import { withFieldsSettled, withResultsRenewed, withWritingKept } from "../edits/written-fields.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
@@ -119,7 +120,8 @@ async function runTransaction<Result>(
           "The document changed while the transaction ran, so nothing was changed. Try again.",
         );
       const settled = store.isShown ? withFieldsSettled : withWritingKept;
-      store.commit(settled(base, workspace.settled(), editing));
+      const changed = withReferencesMoved(base, workspace.settled(), editing);
+      store.commit(settled(base, changed, editing));
     }
     return outcome.result;
   } finally {

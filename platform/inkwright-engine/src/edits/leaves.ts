@@ -4,6 +4,7 @@ import {
   isInsertionMark,
   type Leaf,
   OWN_PROPERTIES,
+  type Piece,
   piecesOf,
 } from "../model/pieces.ts";
 import { updateProperties } from "../model/properties.ts";
@@ -73,27 +74,30 @@ export function leavesCutAt(paragraph: XmlElement, ...offsets: number[]): Leaf[]
   const leaves: Leaf[] = [];
   for (const piece of piecesOf(paragraph)) {
     const cuts = offsets.filter((offset) => piece.begin < offset && offset < piece.end);
-    const indivisible = cuts.length > 0 && indivisibleKindOf(piece);
-    if (indivisible) throw new Error(`${indivisible} can only be changed as a whole.`);
     if (cuts.length === 0) leaves.push(piece);
-    else {
-      const run = piece.run ?? element("w:r");
-      const origins = originsOf(piece.element, piece.text);
-      const edges = [...new Set([piece.begin, ...cuts, piece.end])];
-      for (let index = 1; index < edges.length; index++) {
-        const [begin, end] = [edges[index - 1]! - piece.begin, edges[index]! - piece.begin];
-        const text = piece.text.slice(begin, end);
-        leaves.push({
-          element: withOrigins(textElement(text), originsWithin(origins, begin, end)),
-          run,
-          wrappers: piece.wrappers,
-          type: "text",
-          text,
-        });
-      }
-    }
+    else leaves.push(...partsOf(piece, cuts));
   }
   return leaves;
+}
+
+/** The parts of a piece of text between these ascending offsets, which lie within it. */
+export function partsOf(piece: Piece, cuts: readonly number[]): Leaf[] {
+  const indivisible = indivisibleKindOf(piece);
+  if (indivisible) throw new Error(`${indivisible} can only be changed as a whole.`);
+  const run = piece.run ?? element("w:r");
+  const origins = originsOf(piece.element, piece.text);
+  const edges = [...new Set([piece.begin, ...cuts, piece.end])];
+  return edges.slice(1).map((edge, index) => {
+    const [begin, end] = [edges[index]! - piece.begin, edge - piece.begin];
+    const text = piece.text.slice(begin, end);
+    return {
+      element: withOrigins(textElement(text), originsWithin(origins, begin, end)),
+      run,
+      wrappers: piece.wrappers,
+      type: "text",
+      text,
+    };
+  });
 }
 
 /** The leaves with new texts in place of some, which look as those begin. */

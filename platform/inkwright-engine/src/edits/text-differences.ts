@@ -133,7 +133,8 @@ function commonPassages(
   return passages;
 }
 
-function tokensOf(text: string): string[] {
+/** The words of a text, numbers and addresses as one each, and the gaps and signs between them. */
+export function tokensOf(text: string): string[] {
   return text.match(TOKEN) ?? [];
 }
 

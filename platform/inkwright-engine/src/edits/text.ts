@@ -267,7 +267,7 @@ function wrappersWhile(
 }
 
 /** What makes a link look like one. */
-const LINK_LOOK = ["w:rStyle", "w:color", "w:u"];
+export const LINK_LOOK = ["w:rStyle", "w:color", "w:u"];
 
 interface Place {
   slot: Slot;

@@ -22,10 +22,15 @@ import { replaceElements } from "./rewrite.ts";
 import { insertText, replaceContent } from "./text.ts";
 import { CONTINUES, PRECEDES } from "./text-differences.ts";
 
-/** A field as it was before an edit. */
-interface Earlier {
-  readonly field: ComputedField;
+/** A field among the pieces of a paragraph. */
+interface FieldPlace {
+  readonly field: Pick<ComputedField, "key" | "first" | "last">;
   readonly paragraph: XmlElement;
+}
+
+/** A field as it was before an edit. */
+interface Earlier extends FieldPlace {
+  readonly field: ComputedField;
 }
 
 /** The document after an edit, with what its fields read now, except for those in which the edit wrote. */
@@ -177,7 +182,7 @@ function withPlainField(
   const { first, last, result, text } = computedFieldsIn(paragraph).find(
     (field) => field.key === key,
   )!;
-  const old = leavesOf(earlier, outerWrappers(pieces[first]!, key));
+  const old = leavesOfField(earlier, outerWrappers(pieces[first]!, key));
   const leaves = [...pieces.slice(0, first), ...old, ...pieces.slice(last + 1)];
   const restored = withLeaves(paragraph, leaves, editing);
   const { begin } = pieces[first]!;
@@ -197,7 +202,10 @@ function withPlainField(
  * The leaves of a field in these wrappers. A simple field becomes one with characters, because only such a one
  * can be marked as deleted.
  */
-function leavesOf({ field, paragraph }: Earlier, wrappers: readonly XmlElement[]): Leaf[] {
+export function leavesOfField(
+  { field, paragraph }: FieldPlace,
+  wrappers: readonly XmlElement[],
+): Leaf[] {
   const pieces = piecesOf(paragraph).slice(field.first, field.last + 1);
   const simple = pieces[0]!.wrappers.find((each) => each.key === field.key);
   const depth = outerWrappers(pieces[0]!, field.key).length + (simple ? 1 : 0);
