@@ -8,7 +8,9 @@ import {
   type OutlineParagraph,
   type OutlineTable,
 } from "./outline.ts";
-import { type FontsOf, greatest, type Line, linesOfParagraph } from "./pdf-lines.ts";
+import { greatest, type Line } from "./pdf-line-layout.ts";
+import { linesOfParagraph } from "./pdf-lines.ts";
+import type { FontsOf } from "./pdf-text.ts";
 
 // All lengths are in points.
 

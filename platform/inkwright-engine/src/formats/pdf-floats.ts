@@ -1,6 +1,6 @@
 import type { Position } from "../model/placement.ts";
 import { heightOf, type Measures, stackedLines } from "./pdf-blocks.ts";
-import type { Line } from "./pdf-lines.ts";
+import type { Line } from "./pdf-line-layout.ts";
 import type { AnchoredFloat, Mark, PageArea } from "./pdf-sheets.ts";
 
 // All lengths are in points.

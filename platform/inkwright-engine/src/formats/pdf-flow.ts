@@ -20,7 +20,7 @@ import {
 } from "./pdf-blocks.ts";
 import { placedFloat } from "./pdf-floats.ts";
 import { Foot } from "./pdf-foot.ts";
-import type { Line } from "./pdf-lines.ts";
+import type { Line } from "./pdf-line-layout.ts";
 import {
   type AnchoredFloat,
   type Box,

@@ -1,7 +1,7 @@
 import { NO_FRAME, type Stroke } from "./looks.ts";
 import type { OutlineNote } from "./outline.ts";
 import { heightOf, type Measures, stackedLines, sumOf } from "./pdf-blocks.ts";
-import type { Line } from "./pdf-lines.ts";
+import type { Line } from "./pdf-line-layout.ts";
 import type { Column, Mark } from "./pdf-sheets.ts";
 
 // All lengths are in points.

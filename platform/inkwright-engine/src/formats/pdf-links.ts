@@ -1,5 +1,5 @@
 import { type PDFDocument, type PDFPage, PDFString } from "@cantoo/pdf-lib";
-import type { Piece } from "./pdf-lines.ts";
+import type { Piece } from "./pdf-line-layout.ts";
 import type { Box, Sheet } from "./pdf-sheets.ts";
 
 // All lengths are in points.

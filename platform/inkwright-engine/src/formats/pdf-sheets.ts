@@ -1,7 +1,7 @@
 import type { Rgb } from "../model/colors.ts";
 import type { Frame } from "./looks.ts";
 import type { OutlineFloat, OutlinePicture } from "./outline.ts";
-import type { Line } from "./pdf-lines.ts";
+import type { Line } from "./pdf-line-layout.ts";
 
 // All lengths are in points.
 

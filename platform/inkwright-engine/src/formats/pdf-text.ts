@@ -3,6 +3,9 @@ import type { TextLook } from "./looks.ts";
 import type { OutlineNote, OutlineParagraph, OutlinePicture, TabTarget } from "./outline.ts";
 import type { FontSet, PageFont } from "./pdf-fonts.ts";
 
+/** Returns the loaded fonts for text. */
+export type FontsOf = (look: TextLook) => FontSet;
+
 /** Text as it is drawn, in one look and font. */
 export interface PrintedSpan {
   text: string;
@@ -69,10 +72,7 @@ export function printableSpans({
 }
 
 /** The same, cut wherever the font changes. */
-export function printedSpans(
-  paragraph: OutlineParagraph,
-  fontsOf: (look: TextLook) => FontSet,
-): PrintedSpan[] {
+export function printedSpans(paragraph: OutlineParagraph, fontsOf: FontsOf): PrintedSpan[] {
   return printableSpans(paragraph).flatMap(({ text, look, ...role }) => {
     const fonts = fontsOf(look);
     const parts: PrintedSpan[] = [];

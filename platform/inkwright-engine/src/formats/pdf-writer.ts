@@ -29,7 +29,7 @@ import {
   type FontStyle,
   loadFonts,
 } from "./pdf-fonts.ts";
-import type { Line, Piece } from "./pdf-lines.ts";
+import type { Line, Piece } from "./pdf-line-layout.ts";
 import { PdfLinks } from "./pdf-links.ts";
 import { sheetsOf } from "./pdf-pages.ts";
 import type { Mark, Sheet } from "./pdf-sheets.ts";
