@@ -12,6 +12,7 @@ import {
   addSpan,
   type Emphasis,
   flattened,
+  leadsOutside,
   type OutlineBlock,
   type OutlineCell,
   type OutlineItem,
@@ -181,7 +182,7 @@ function withFigures(spans: readonly Span[]): Span[] {
   for (const { text, verticalAlign, link, ...emphasis } of spans)
     addSpan(shown, verticalAlign ? figuresAt(verticalAlign, text) : text, {
       ...emphasis,
-      link: link?.startsWith("#") ? undefined : link,
+      link: leadsOutside(link) ? link : undefined,
     });
   return shown;
 }

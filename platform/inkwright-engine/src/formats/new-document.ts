@@ -20,6 +20,7 @@ import { addRelationship } from "../package/relationships.ts";
 import { declarations } from "../xml/namespaces.ts";
 import { element, elementsOf, mapChildren, withChildren, type XmlElement } from "../xml/tree.ts";
 import {
+  leadsOutside,
   type OutlineBlock,
   type OutlineCell,
   type OutlineItem,
@@ -81,7 +82,7 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
   function contentOf(spans: readonly Span[]): XmlElement[] {
     return spansByLink(spans).flatMap(({ link, spans: own }) => {
       if (!link) return own.map(runWith);
-      if (link.startsWith("#"))
+      if (!leadsOutside(link))
         return element("w:hyperlink", { "w:anchor": link.slice(1) }, own.map(runWith));
       const style = ensureStyle(state, "character", "Hyperlink");
       state = style.state;

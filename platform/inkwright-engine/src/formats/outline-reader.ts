@@ -52,6 +52,7 @@ import {
   EMPHASES,
   EMPTY_PARAGRAPH,
   type Emphasis,
+  leadsOutside,
   linkTo,
   mapParagraphs,
   type OutlineBlock,
@@ -320,7 +321,7 @@ export class OutlineReader {
       if (picture) spans.push({ text, look, picture, link });
       if (text === OBJECT_CHARACTER) continue;
       // So do links to other programs.
-      const isUnderlined = plain.underline || (link && !link.startsWith("#"));
+      const isUnderlined = plain.underline || leadsOutside(link);
       const own = EMPHASES.filter(
         (key) => emphasis[key] && !(key === "underline" ? isUnderlined : plain[key]),
       );

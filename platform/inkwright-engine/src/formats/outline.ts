@@ -142,6 +142,11 @@ export function linkTo(target = ""): string | undefined {
   return target.startsWith("#") ? target.toLowerCase() : externalAddressOf(target);
 }
 
+/** Whether a link leads out of the document, and not to a place in the text. */
+export function leadsOutside(link: string | undefined): boolean {
+  return link !== undefined && !link.startsWith("#");
+}
+
 /** What makes a span more than text. */
 export type SpanRole = Pick<Span, "note" | "field" | "tabTo">;
 

@@ -1,4 +1,5 @@
 import { type PDFDocument, type PDFPage, PDFString } from "@cantoo/pdf-lib";
+import { leadsOutside } from "./outline.ts";
 import type { Piece } from "./pdf-line-layout.ts";
 import type { Box, Sheet } from "./pdf-sheets.ts";
 
@@ -78,7 +79,7 @@ export class PdfLinks {
   }
 
   #leadingTo(target: string) {
-    if (!target.startsWith("#")) {
+    if (leadsOutside(target)) {
       const address = target.replace(/[()]/g, "\\$&");
       return { A: { Type: "Action", S: "URI", URI: PDFString.of(address) } };
     }

@@ -1,6 +1,7 @@
 import {
   addSpan,
   flattened,
+  leadsOutside,
   mapParagraphs,
   type OutlineBlock,
   type OutlineParagraph,
@@ -26,7 +27,7 @@ export function withPlacesNamed(outline: readonly OutlineBlock[]): OutlineBlock[
     for (const link of own) names.set(link, `#${name}`);
   }
 
-  const isPlace = (link: string | undefined) => link?.startsWith("#") === true;
+  const isPlace = (link: string | undefined) => link !== undefined && !leadsOutside(link);
   return mapParagraphs(outline, (paragraph) => {
     const name = named.get(paragraph);
     const bookmarks = name ? [name] : [];

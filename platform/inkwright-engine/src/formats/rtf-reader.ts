@@ -3,6 +3,7 @@ import {
   addSpan,
   type EMPHASES,
   type Emphasis,
+  leadsOutside,
   linkTo,
   type OutlineBlock,
   type OutlineCell,
@@ -206,7 +207,7 @@ class RtfReader {
   #text(text: string): void {
     const { destination, hidden, field, link } = this.#scope;
     // Links to other programs are underlined in any document.
-    const underline = this.#scope.underline && (!link || link.startsWith("#"));
+    const underline = this.#scope.underline && !leadsOutside(link);
     if (destination === "text" && !hidden)
       addSpan(this.#spans, text, { ...this.#scope, underline });
     if (destination === "code" && field) field.code += text;

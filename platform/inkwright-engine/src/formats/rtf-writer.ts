@@ -4,6 +4,7 @@ import {
   EMPHASES,
   firstItemsOf,
   flattened,
+  leadsOutside,
   type OutlineBlock,
   type OutlineCell,
   type OutlineItem,
@@ -36,7 +37,9 @@ export function writeRtf(outline: readonly OutlineBlock[]): Uint8Array {
   const overrides = lists.map(
     ({ id }) => `{\\listoverride\\listid${id}\\listoverridecount0\\ls${id}}`,
   );
-  const hasLinks = flattened(outline).some(({ spans }) => spans.some(isOutsideLink));
+  const hasLinks = flattened(outline).some(({ spans }) =>
+    spans.some(({ link }) => leadsOutside(link)),
+  );
   const lines = [
     `{\\rtf1\\ansi\\ansicpg1252\\deff0\\uc1{\\fonttbl{\\f0\\fswiss Calibri;}}${hasLinks ? LINK_COLOR : ""}`,
     `{\\stylesheet{\\s0 Normal;}${headings.join("")}}`,
@@ -105,12 +108,8 @@ function tableOf({ rows }: OutlineTable): string {
   return rows.map(rowOf).join("\n");
 }
 
-function isOutsideLink({ link }: Pick<Span, "link">): boolean {
-  return link !== undefined && !link.startsWith("#");
-}
-
 function linked(link: string, spans: readonly Span[]): string {
-  const isOutside = isOutsideLink({ link });
+  const isOutside = leadsOutside(link);
   const code = isOutside ? `"${escaped(link)}"` : `\\\\l "${escaped(link.slice(1))}"`;
   const text = `${isOutside ? "\\ul\\cf1 " : ""}${spans.map(spanOf).join("")}`;
   return `{\\field{\\*\\fldinst{HYPERLINK ${code}}}{\\fldrslt{${text}}}}`;

@@ -1,4 +1,10 @@
-import { type OutlineBlock, type OutlineParagraph, type Span, spansByLink } from "./outline.ts";
+import {
+  leadsOutside,
+  type OutlineBlock,
+  type OutlineParagraph,
+  type Span,
+  spansByLink,
+} from "./outline.ts";
 
 /** Writes lines of text, with a tab between the cells of a row. Points and addresses are written as in Markdown. */
 export function writeText(outline: readonly OutlineBlock[]): string {
@@ -15,7 +21,7 @@ function lineOf({ item, spans }: OutlineParagraph): string {
   const label = item?.kind === "bullet" ? `${"  ".repeat(item.level)}-` : item?.label;
   const text = spansByLink(spans).map(({ link, spans: own }) => {
     const words = own.map(textOf).join("");
-    return link && !link.startsWith("#") && !shows(words, link) ? `${words} <${link}>` : words;
+    return link && leadsOutside(link) && !shows(words, link) ? `${words} <${link}>` : words;
   });
   return (label ? `${label} ` : "") + text.join("");
 }
