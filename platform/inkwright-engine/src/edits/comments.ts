@@ -194,7 +194,7 @@ function withReferences(root: XmlElement, lost: ReadonlySet<string>): XmlElement
 }
 
 /** The ids of the comments that have a reference in the text. */
-export const referredComments = cached(
+const referredComments = cached(
   (state: PackageState) =>
     new Set(storyPartsOf(state).flatMap(({ root }) => paragraphsOf(root).flatMap(referencesIn))),
 );

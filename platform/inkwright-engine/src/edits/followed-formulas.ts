@@ -5,9 +5,9 @@ import { fieldPartOf, isFieldCode, type Leaf, liveTextOf, piecesOf } from "../mo
 import {
   type CellPlace,
   type CellRange,
+  cellRowsOf,
   formulasIn,
   formulasOf,
-  gridOf,
   isPositional,
   placesIn,
   type TableFormula,
@@ -205,7 +205,7 @@ function follower(
   find: PlaceFinder,
   moved: readonly number[] = [],
 ): Follower {
-  const rows = from ? gridOf(from) : [];
+  const rows = from ? cellRowsOf(from) : [];
 
   /** Where the outermost cells of a range's row are that are still there. */
   function placesOf(row: number, { first, last }: CellRange): (readonly CellPlace[])[] {

@@ -69,7 +69,7 @@ export interface FormattedContent extends Content {
  * Inserts content with the formatting of the text that it attaches to. At the edge of a link it
  * joins the link only if it continues the link's word. It never joins the prompt of a content control.
  */
-export function insertContent(
+function insertContent(
   paragraph: XmlElement,
   { offset, side, joinsFields = false }: InsertionPoint,
   content: readonly FormattedContent[],

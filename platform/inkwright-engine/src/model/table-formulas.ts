@@ -64,13 +64,13 @@ export function isPositional({ field }: TableFormula): boolean {
 }
 
 /** The cells of each row of a table. */
-export const gridOf = cached((table: XmlElement) => rowsOf(table).map(cellsOf));
+export const cellRowsOf = cached((table: XmlElement) => rowsOf(table).map(cellsOf));
 
 /** The places of a table's cells, by their keys. */
 export const placesIn = cached(
   (table: XmlElement): ReadonlyMap<number, CellPlace> =>
     new Map(
-      gridOf(table).flatMap((cells, row) =>
+      cellRowsOf(table).flatMap((cells, row) =>
         cells.map(({ key }, column) => [key, { row, column }] as const),
       ),
     ),

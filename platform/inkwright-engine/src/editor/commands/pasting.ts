@@ -181,7 +181,7 @@ function isInControls({ paragraph, begin, end }: Anchor): boolean {
 }
 
 /** Splits a paragraph where these of its elements are, which go. */
-export function splitAtElements(
+function splitAtElements(
   paragraph: XmlElement,
   elements: ReadonlySet<XmlElement>,
   editing: Editing,
