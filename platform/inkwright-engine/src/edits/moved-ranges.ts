@@ -250,7 +250,7 @@ function movedParagraph(
 ): XmlElement | undefined {
   const words = wordsOf(old);
   let [most, found]: [number, XmlElement | undefined] = [LEAST_SHARED, undefined];
-  for (const each of paragraphs) {
+  for (const each of likelyPlacesOf(words, paragraphs)) {
     if (!hasSameStyle(each, old)) continue;
     const others = wordsOf(each);
     const shared = words.intersection(others).size;
@@ -260,6 +260,34 @@ function movedParagraph(
   }
   return found;
 }
+
+/** The paragraphs with any of the rarest of these words. One that has none of those lacks too many to share enough. */
+function likelyPlacesOf(
+  words: ReadonlySet<string>,
+  paragraphs: readonly XmlElement[],
+): ReadonlySet<XmlElement> {
+  const byWord = paragraphsByWord(paragraphs);
+  const places = Array.from(words, (word) => byWord.get(word) ?? []);
+  const lacking = Math.ceil((1 - LEAST_SHARED) * words.size);
+  return new Set(
+    places
+      .sort((a, b) => a.length - b.length)
+      .slice(0, lacking)
+      .flat(),
+  );
+}
+
+const paragraphsByWord = cached((paragraphs: readonly XmlElement[]) => {
+  const byWord = new Map<string, XmlElement[]>();
+  for (const paragraph of paragraphs) {
+    for (const word of wordsOf(paragraph)) {
+      const others = byWord.get(word);
+      if (others) others.push(paragraph);
+      else byWord.set(word, [paragraph]);
+    }
+  }
+  return byWord;
+});
 
 function hasSameStyle(one: XmlElement, other: XmlElement): boolean {
   return styleIdOf(one) === styleIdOf(other);

@@ -45,6 +45,7 @@ export function withMoves<Revision extends Tracked>(
     const parts = new Set<Revision>();
     for (const name of linked) {
       for (const { revision } of byName.get(name) ?? []) {
+        if (parts.has(revision)) continue;
         parts.add(revision);
         for (const other of byRevision.get(revision)!) linked.add(other.name);
       }
