@@ -1,3 +1,5 @@
+// The names by which people call numbered paragraphs, such as "III(A)". Fields state other numbers; see
+// `reference-numbers.ts`.
 import { blocksOf, shownParagraphsIn } from "../model/blocks.ts";
 import { type ListItem, labelCounter, listReaderOf } from "../model/numbering.ts";
 import { bodyOf } from "../model/parts.ts";

@@ -1,4 +1,5 @@
-// How references name numbered paragraphs, such as "4.2(a)".
+// The numbers that fields state for numbered paragraphs. They have the signs of the labels, as in "III.A.", because word
+// processors write them so.
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { blocksOf, shownParagraphsIn } from "./blocks.ts";
