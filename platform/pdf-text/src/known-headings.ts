@@ -19,23 +19,31 @@ const MAX_HEADINGS = 5;
  * are merged.
  */
 export function headingCount(rows: readonly Row[], columnCount: number, isTagged: boolean): number {
-  const named = rows.findIndex((row) => row.some(({ cell }) => !cell.isHeading && cell.column > 0));
+  // Double lines leave narrow columns before that of the labels.
+  const labels = rows.reduce((least, [first]) => Math.min(least, first!.cell.column), Infinity);
+  const named = rows.findIndex((row) =>
+    row.some(({ cell }) => !cell.isHeading && cell.column > labels),
+  );
   if (named > 0 && rows[0]!.some(({ cell }) => cell.isHeading)) return named;
   // Where a table goes on from the page before, its first rows aren't on this one.
   const isWhole = rows[0]?.[0]?.cell.row === 0;
   if (isTagged && !isWhole) return 0;
-  let count = firstOther(rows) || Number(hasFigures(rows[1]) && !hasFigures(rows[0]));
-  if (isTagged && columnCount > 2 && !hasFigures(rows[0])) count ||= 1;
   // Merged headings reach into the next row, or stand above several that have nothing above the labels.
-  const goesOn = ([first]: Row) =>
-    first!.cell.column > 0 ||
-    rows.slice(0, count).some((row) => row.some(({ cell }) => cell.rowEnd > first!.cell.row));
+  const goesOn = ([first]: Row, above: readonly Row[]) =>
+    first!.cell.column > labels ||
+    above.some((row) => row.some(({ cell }) => cell.rowEnd > first!.cell.row));
+  const [top, next] = rows;
+  const isMerged =
+    top?.some(({ cell }) => cell.columnEnd > cell.column + 1) && next && goesOn(next, [top]);
+  let count =
+    firstOther(rows) || Number(!hasFigures(top, labels) && (isMerged || hasFigures(next, labels)));
+  if (isTagged && columnCount > 2 && !hasFigures(top, labels)) count ||= 1;
   while (
     count > 0 &&
     count < MAX_HEADINGS &&
     rows[count + 1] &&
-    !hasFigures(rows[count]) &&
-    goesOn(rows[count]!)
+    !hasFigures(rows[count], labels) &&
+    goesOn(rows[count]!, rows.slice(0, count))
   )
     count++;
   return count;
@@ -56,7 +64,7 @@ function lookOf(row: Row): string {
 }
 
 /** Whether a row has figures beside its label. Those of years may be headings. */
-function hasFigures(row: Row = []): boolean {
-  const pieces = row.flatMap(({ cell, pieces: [piece] }) => (cell.column > 0 ? piece! : []));
+function hasFigures(row: Row = [], labels: number): boolean {
+  const pieces = row.flatMap(({ cell, pieces: [piece] }) => (cell.column > labels ? piece! : []));
   return hasAmounts(pieces) || pieces.some(({ text }) => /^\d.*\p{L}/u.test(text));
 }
