@@ -17,7 +17,7 @@ async function openOverlay() {
   return { desktop, show };
 }
 
-test("the pill asks the window for the card, and stays until the window has answered", async () => {
+test("the pill asks the window for the card, which has what is typed before the window has answered", async () => {
   const { desktop, show } = await openOverlay();
   show("a", "pill");
   const pill = page.getByRole("button", { name: "Show the chat for Task a" });
@@ -26,9 +26,12 @@ test("the pill asks the window for the card, and stays until the window has answ
     kind: "chat-presentation",
     presentation: "overlay",
   });
+  await userEvent.keyboard("Why two?");
   await expect.element(pill).toBeVisible();
   show("a", "card");
+  await userEvent.keyboard(" And when?");
   await expect.element(card).toBeVisible();
+  await expect.element(composer).toHaveValue("Why two? And when?");
   expect(await accessibilityViolations()).toEqual([]);
   show(undefined, "card");
   await expect.element(card).not.toBeInTheDocument();
@@ -60,6 +63,20 @@ test("a card that appears by itself takes no press that was meant for what it co
   await pill.click();
   show("a", "card");
   await press(true);
+});
+
+test("what is typed for a job's chat reaches no other job that is selected before the chat is open", async () => {
+  const { show } = await openOverlay();
+  show("a", "pill");
+  await page.getByRole("button", { name: "Show the chat for Task a" }).click();
+  await userEvent.keyboard("Why");
+  show("b", "pill");
+  await page.getByRole("button", { name: "Show the chat for Task b" }).hover();
+  await userEvent.keyboard("not");
+  show("b", "card");
+  await expect.element(composer).toHaveValue("");
+  show("a", "card");
+  await expect.element(composer).toHaveValue("Why");
 });
 
 test("follows the selected job from the moment of the event", async () => {

@@ -8,6 +8,7 @@ import type { AgentDescriptor, AppAction } from "@kyr/desktop-protocol/records.t
 import type { ModelOption } from "@kyr/desktop-protocol/results.ts";
 import { guardPageUntilPressed } from "@kyr/node-kit/press-guard.ts";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
@@ -28,6 +29,9 @@ export function ChatOverlayApp() {
   const fsGeneration = useFsGeneration(ipc, agentId);
   const host = useMemo(() => overlayHost(ipc), [ipc]);
   const isPersonsSwitch = useSwitchOfKinds(kind);
+  // The job whose card somebody has called up. Until the window has made room for that, it lies unseen under the pill,
+  // and takes what is typed.
+  const [opening, setOpening] = useState<string>();
   useSwallowStrayFileDrops();
 
   useEffect(() => {
@@ -37,6 +41,8 @@ export function ChatOverlayApp() {
       if (event.type !== "chat-overlay-changed") return;
       follow(event.agentId);
       setOverlay(event);
+      const isStillPill = event.kind === "pill";
+      setOpening((id) => (isStillPill && id === event.agentId ? id : undefined));
     });
     requestAction(ipc, { kind: "report-chat-overlay" });
     return stop;
@@ -48,13 +54,21 @@ export function ChatOverlayApp() {
     isPersonsSwitch.current = true;
     requestAction(ipc, { kind: "chat-presentation", presentation });
   };
+  const summon = () => {
+    flushSync(() => setOpening(agentId));
+    focusLast("textarea");
+    present("overlay");
+  };
   return (
     <main className="h-full">
       <h1 className="sr-only">{title}</h1>
-      {kind === "pill" ? (
-        <ChatPill title={title} unread={unread} onSummon={() => present("overlay")} />
-      ) : (
-        <ChatOverlayCard title={title} onHide={() => present("hidden")}>
+      {kind === "pill" && <ChatPill title={title} unread={unread} onSummon={summon} />}
+      {(kind === "card" || opening === agentId) && (
+        <ChatOverlayCard
+          title={title}
+          isUnderPill={kind === "pill"}
+          onHide={() => present("hidden")}
+        >
           <JobChat
             {...models}
             agentId={agentId}
@@ -86,12 +100,13 @@ function useSwitchOfKinds(kind: Overlay["kind"]) {
     lastShown.current = kind;
     if (!isPersonsSwitch.current) return isOpened ? guardPageUntilPressed() : undefined;
     isPersonsSwitch.current = false;
-    const controls = document.querySelectorAll<HTMLElement>(
-      kind === "card" ? "textarea" : "button",
-    );
-    controls[controls.length - 1]?.focus();
+    focusLast(kind === "card" ? "textarea" : "button");
   }, [kind]);
   return isPersonsSwitch;
+}
+
+function focusLast(selector: string): void {
+  [...document.querySelectorAll<HTMLElement>(selector)].at(-1)?.focus();
 }
 
 function overlayHost(ipc: DesktopClient): JobChatHost {

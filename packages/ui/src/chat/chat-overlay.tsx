@@ -41,17 +41,20 @@ export function ChatPill({ title, unread, onSummon }: ChatPillProps) {
 interface ChatOverlayCardProps {
   /** The job's title. */
   readonly title: string;
+  /** The pill is still shown. The card can't be seen then, but has the keyboard. */
+  readonly isUnderPill?: boolean;
   readonly onHide: () => void;
   /** The job's chat. */
   readonly children: ReactNode;
 }
 
 /** The frame of the floating chat, which fills the view that it is drawn in. */
-export function ChatOverlayCard({ title, onHide, children }: ChatOverlayCardProps) {
+export function ChatOverlayCard({ title, isUnderPill, onHide, children }: ChatOverlayCardProps) {
+  const motion = isUnderPill ? "pointer-events-none fixed top-0 opacity-0" : "motion-overlay-enter";
   return (
     <div
       data-testid="chat-overlay-card"
-      className="motion-overlay-enter flex size-full flex-col overflow-hidden rounded-xl border border-border-strong bg-popover text-popover-foreground"
+      className={`${motion} flex size-full flex-col overflow-hidden rounded-xl border border-border-strong bg-popover text-popover-foreground`}
     >
       <div className="flex h-9 shrink-0 items-center gap-2 border-b pr-1.5 pl-4">
         <span className="min-w-0 flex-1 truncate font-medium text-[11px] text-muted-foreground">
