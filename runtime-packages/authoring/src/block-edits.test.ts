@@ -462,6 +462,17 @@ test.each([
   expect(await document.read((draft) => draft.fields().all().length)).toBe(1);
 });
 
+test("a reference stays one when a rewording moves it to the start of its sentence", async () => {
+  const document = await opened(
+    paragraph(["Rent is due on the first, except under clause ", field("REF a", "5"), "."]),
+  );
+  const text = "Except under clause 5, rent is due on the first.";
+  await document.editBlock(await idOf(document, "Rent"), text, PROPOSED);
+  await document.acceptRevisions({ author: "Ada" });
+  expect(await textsOf(document)).toEqual([text]);
+  expect(await document.read((draft) => draft.fields().all().length)).toBe(1);
+});
+
 describe("refusals leave the document as it was", async () => {
   const document = await opened([
     paragraph(["Shown ", picture()]),

@@ -64,6 +64,16 @@ test.each([
     expected: "[Two Wheels] [Island Cars] or a car.",
   },
   {
+    name: "the references of a list that is put in order",
+    old: ["See clauses ", reference("b", "5"), " and ", reference("a", "3"), "."],
+    change: (draft: Draft) => {
+      const view = paragraphAt(draft, 0).asTextView();
+      view.setText("5", { begin: 18, end: 19 });
+      view.setText("3", { begin: 12, end: 13 });
+    },
+    expected: "See clauses ⟨a:3⟩ and ⟨b:5⟩.",
+  },
+  {
     name: "no amount, no part of another number, and none of two that can't be told apart",
     old: [
       "Pay. Clause ",

@@ -25,7 +25,7 @@ import { partsOf, withLeaves } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 import { LINK_LOOK } from "./text.ts";
 import { CONTINUES, isAddress, PRECEDES, tokensOf } from "./text-differences.ts";
-import { leavesOfField } from "./written-fields.ts";
+import { leavesOfField, withWrittenFields } from "./written-fields.ts";
 
 /** A reference or link as it stands in a paragraph. */
 interface Reference {
@@ -33,6 +33,8 @@ interface Reference {
   readonly key: number;
   readonly text: string;
   readonly front: Front | undefined;
+  /** The word in front of the list that it stands in, such as "clauses" for both in "clauses 3 and 5". */
+  readonly listFront: Front | undefined;
   /** The same for all that lead to the same place. */
   readonly target: string;
   /** The element around it, if it is a link that has one. */
@@ -61,15 +63,16 @@ export function withReferencesMoved(
   editing: Editing,
 ): PackageState {
   const old = new Map(allParagraphsOf(before).map((paragraph) => [paragraph.key, paragraph]));
+  const written = withWrittenFields(before, after, editing);
   const moved = new Map<number, XmlElement>();
-  for (const paragraph of allParagraphsOf(after)) {
+  for (const paragraph of allParagraphsOf(written)) {
     const original = old.get(paragraph.key);
     if (!original || original === paragraph) continue;
     const lost = lostReferences(original, paragraph);
     const places = lost.length > 0 ? placesFor(lost, original, paragraph) : undefined;
     if (places?.size) moved.set(paragraph.key, withReferencesAt(paragraph, places, editing));
   }
-  return moved.size > 0 ? replaceElements(after, moved) : after;
+  return moved.size > 0 ? replaceElements(written, moved) : after;
 }
 
 /** The references that have nothing left of their text. A link may hold other words by now. */
@@ -101,14 +104,14 @@ const referencesIn = cached((paragraph: XmlElement): readonly Reference[] => {
     if (field?.last) next = field.last.piece + 1;
     const own = pieces.slice(first, next).filter((piece) => !deletionOf(piece));
     const text = own.map((piece) => piece.text).join("");
-    const front = frontOf(shown);
+    const fronts = { front: frontOf(shown), listFront: frontOf(shown.replace(LISTED, "")) };
     shown = (shown + text).slice(-LONGEST_FRONT);
     const isText = own.every(({ type }) => type === null || type === "text" || type === "tab");
     if (text.trim() === "" || !isText) continue;
     if (link) {
       const target = JSON.stringify(link.attributes);
       const leaves = () => own;
-      found.push({ key: link.key, text, front, target, link, keepsLook: true, leaves });
+      found.push({ key: link.key, text, ...fronts, target, link, keepsLook: true, leaves });
     } else if (field?.last) {
       const instruction = instructionIn(field.code);
       const keepsLook = instruction.keyword === "hyperlink";
@@ -117,7 +120,7 @@ const referencesIn = cached((paragraph: XmlElement): readonly Reference[] => {
       const { key } = field.opening;
       const place = { field: { key, first, last: next - 1 }, paragraph };
       const leaves = () => leavesOfField(place, []);
-      found.push({ key, text, front, target: field.code.trim(), link, keepsLook, leaves });
+      found.push({ key, text, ...fronts, target: field.code.trim(), link, keepsLook, leaves });
     }
   }
   return found;
@@ -126,6 +129,9 @@ const referencesIn = cached((paragraph: XmlElement): readonly Reference[] => {
 /** How much of the text before a place is read for the word in front of it. */
 const LONGEST_FRONT = 60;
 const FRONT = /([\p{L}\p{M}]+|§+)([^\p{L}§]*)$/u;
+
+/** Matches the numbers of a list before its last one, such as "1.2, 1.3 and ". */
+const LISTED = /(?:(?<![\p{N}.])\p{N}[^\s,;/–-]*(?:\s*[,;/–-]\s*|,?\s+\p{Ll}{1,3}\s+))+$/u;
 
 function frontOf(text: string): Front | undefined {
   const [, word, gap] = FRONT.exec(text) ?? [];
@@ -155,14 +161,24 @@ function placesFor(lost: readonly Reference[], old: XmlElement, now: XmlElement)
   const pieces = piecesOf(now);
   const live = pieces.map((piece) => (deletionOf(piece) ? "" : piece.text)).join("");
   const places: Places = new Map();
+  const lists = new Set(
+    referencesIn(old).flatMap(({ front, listFront }) =>
+      isSameFront(front, listFront) ? [] : listFront?.word,
+    ),
+  );
 
   /** The reference whose text stands at a place of the live text. */
   function referenceAt(begin: number, end: number): Reference | undefined {
     const same = waiting.get(live.slice(begin, end));
     if (!same || CONTINUES.test(live.slice(end, end + 2))) return undefined;
     if (PRECEDES.test(live.slice(Math.max(0, begin - 2), begin))) return undefined;
-    const front = frontOf(live.slice(Math.max(0, begin - LONGEST_FRONT), begin));
-    const likely = same.filter((each) => isSameFront(each.front, front));
+    const text = live.slice(Math.max(0, begin - LONGEST_FRONT), begin);
+    const [front, listFront] = [frontOf(text), frontOf(text.replace(LISTED, ""))];
+    const near = same.filter((each) => isSameFront(each.front, front));
+    const likely =
+      near.length === 0 && lists.has(listFront?.word)
+        ? same.filter((each) => isSameFront(each.listFront, listFront))
+        : near;
     const [first, ...others] = likely.length > 0 || !isTelling(same[0]!.text) ? likely : same;
     if (!first || others.some(({ target }) => target !== first.target)) return undefined;
     const rest = same.filter((each) => each !== first);

@@ -97,7 +97,7 @@ function differsInTyping(old: XmlElement, now: XmlElement): boolean {
  * The document after an edit, in which each field whose text was changed is plain text. The change is the
  * author's, so rejecting it brings the field back.
  */
-function withWrittenFields(
+export function withWrittenFields(
   before: PackageState,
   after: PackageState,
   editing: Editing,
