@@ -104,10 +104,11 @@ const referencesIn = cached((paragraph: XmlElement): readonly Reference[] => {
     if (field?.last) next = field.last.piece + 1;
     const own = pieces.slice(first, next).filter((piece) => !deletionOf(piece));
     const text = own.map((piece) => piece.text).join("");
-    const fronts = { front: frontOf(shown), listFront: frontOf(shown.replace(LISTED, "")) };
+    const before = shown;
     shown = (shown + text).slice(-LONGEST_FRONT);
     const isText = own.every(({ type }) => type === null || type === "text" || type === "tab");
-    if (text.trim() === "" || !isText) continue;
+    if (!(link || field?.last) || text.trim() === "" || !isText) continue;
+    const fronts = { front: frontOf(before), listFront: frontOf(before.replace(LISTED, "")) };
     if (link) {
       const target = JSON.stringify(link.attributes);
       const leaves = () => own;
