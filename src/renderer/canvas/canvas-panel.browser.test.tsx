@@ -159,7 +159,7 @@ test("the rows above a document are those that it has a use for", async () => {
   const label = page.getByTestId("canvas-read-only");
   await expect.element(label).toHaveAttribute("title", expect.stringContaining("as DOCX"));
   await update({ desk: desk(true) });
-  expect(rows()).toEqual(["canvas-read-only", "canvas-desk"]);
+  expect(rows()).toEqual(["canvas-desk"]);
   expect(page.getByRole("tab", { selected: true }).query()).toBeNull();
 });
 
