@@ -309,7 +309,11 @@ test("a view's download is saved where the person says, and replaces a file only
     expect(readFileSync(target, "utf8")).toBe("old");
     await question.getByRole("button", { name }).click();
   }
-  await expect.poll(() => readFileSync(target, "utf8").length).toBe(200_000);
+  await page
+    .getByRole("alertdialog", { name: "“Report.docx” is saved" })
+    .getByRole("button")
+    .click();
+  expect(readFileSync(target, "utf8").length).toBe(200_000);
   expect(await page.getByRole("dialog").count()).toBe(0);
   view.page.close();
 });

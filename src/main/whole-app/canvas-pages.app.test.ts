@@ -544,11 +544,11 @@ test.each([
       kyrCanvas.registerViewer({ docPath: "${path}", kind: "inkwright", editor, document: doc });
     </script>`);
   await untilMessage("canvas:viewer-announced");
-  const attempts = [
-    await callTool(app, "run_in_document", { path, script: "() => 1" }),
-    await callTool(app, "save_document", { path }),
-  ];
-  expect(attempts).toMatchObject([{ ok: false }, { ok: false }]);
+  expect(await callTool(app, "run_in_document", { path, script: "() => 1" })).toMatchObject({
+    ok: false,
+  });
+  const { result } = await callTool(app, "save_document", { path });
+  expect(result).not.toContain("is saved");
   // The person's own save.
   expect(await app.page.evaluate(() => kyrIpc.saveOpenDocument())).toBeNull();
   expect(readFileSync(resolve(folder, path), "utf8")).toBe(kept);

@@ -287,7 +287,7 @@ test("every screen is accessible and fits, in a large light window and a small d
   await button("MCP servers").click();
   await inspect("mcp", "Not signed in");
   await button("Sandbox").click();
-  await inspect("sandbox", "Commands the agent runs");
+  await inspect("sandbox", "Sandboxed tasks run no commands");
   await button("Tavri account").click();
   await inspect("account", "All products");
   await button("Change plan").click();
