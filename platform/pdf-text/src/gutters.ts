@@ -74,8 +74,8 @@ export function withGutters<Own extends Text>(
   return all.sort((a, b) => a - b);
 }
 
-/** Whether a row has something in more than one of these strips. */
-function areSideBySide(strips: readonly Strip[]): boolean {
+/** Whether a row has something in more than one of these strips or columns. */
+export function areSideBySide(strips: readonly Pick<Strip, "rows">[]): boolean {
   const seen = new Set<number>();
   return strips.some(({ rows }) => {
     const isSeen = rows.values().some((row) => seen.has(row));

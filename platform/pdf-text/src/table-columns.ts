@@ -1,5 +1,6 @@
 import { isAmount } from "./amounts.ts";
 import { textOfPieces } from "./block-text.ts";
+import { areSideBySide } from "./gutters.ts";
 import { joined, type Piece, partsOf, WIDE_GAP } from "./pieces.ts";
 
 /** What stands in each column of a row, from the left. An empty cell has no pieces. */
@@ -152,17 +153,6 @@ export function isAbove(text: Piece, column: Column): boolean {
 /** Negative if there is a gap between the two. */
 function commonWidth(piece: Piece, { left, right }: Column): number {
   return Math.min(piece.right, right) - Math.max(piece.left, left);
-}
-
-/** Whether a row has something in more than one of the columns. */
-function areSideBySide(columns: readonly Column[]): boolean {
-  if (columns.length < 2) return false;
-  const seen = new Set<number>();
-  for (const row of columns.values().flatMap(({ rows }) => rows)) {
-    if (seen.has(row)) return true;
-    seen.add(row);
-  }
-  return false;
 }
 
 function united(one: Column, other: Column): Column {
