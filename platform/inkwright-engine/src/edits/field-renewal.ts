@@ -8,6 +8,7 @@ import {
   paragraphsWithFields,
 } from "../model/computed-fields.ts";
 import { fieldReader } from "../model/field-results.ts";
+import { changedResults } from "../model/formula-results.ts";
 import { fieldPartOf, type Leaf, piecesOf } from "../model/pieces.ts";
 import type { PackageState } from "../package/package.ts";
 import { childrenNamed, element, type XmlElement } from "../xml/tree.ts";
@@ -20,6 +21,13 @@ import { replaceElements } from "./rewrite.ts";
  * whenever somebody is about to edit what they have just read.
  */
 export type Renewal = "dates" | "all" | "copy";
+
+/** What a field reads now. */
+interface Result {
+  readonly field: ComputedField;
+  readonly text: string;
+  readonly paragraph: XmlElement;
+}
 
 /** What word processors write in place of a reference that leads nowhere. */
 const LOST_REFERENCE = "Error! Reference source not found.";
@@ -36,18 +44,34 @@ export function withFieldsRenewed(
   const paragraphs = paragraphsWithFields(state);
   if (paragraphs.length === 0) return state;
   const read = fieldReader(state, new Date());
-  const build = paragraphBuilder(beginEditing(state, null));
-  const renewed = new Map<number, XmlElement>();
-  for (const paragraph of paragraphs) {
-    const results = computedFieldsIn(paragraph).flatMap((field) => {
+  const results = paragraphs.flatMap((paragraph) =>
+    computedFieldsIn(paragraph).flatMap((field) => {
       if (renewal === "dates" && !isDate(field)) return [];
       if (renewal !== "copy" && isClock(field)) return [];
       const { keyword, target = "" } = field.instruction;
       const isLost = keyword === "ref" && field.isOpen && lost.has(target.toLowerCase());
       const text = isLost ? LOST_REFERENCE : read(field, paragraph);
-      return text === undefined || text === field.text ? [] : { field, text };
-    });
-    if (results.length === 0) continue;
+      return text === undefined || text === field.text ? [] : { field, text, paragraph };
+    }),
+  );
+  return withResults(state, results);
+}
+
+/** The document after an edit, with what its formulas give now. */
+export function withFormulasRenewed(state: PackageState, before: PackageState): PackageState {
+  const results = [...changedResults(before, state)].map(([{ field, paragraph }, text]) => ({
+    field,
+    text,
+    paragraph,
+  }));
+  return withResults(state, results);
+}
+
+function withResults(state: PackageState, all: readonly Result[]): PackageState {
+  if (all.length === 0) return state;
+  const build = paragraphBuilder(beginEditing(state, null));
+  const renewed = new Map<number, XmlElement>();
+  for (const [paragraph, results] of Map.groupBy(all, (each) => each.paragraph)) {
     const pieces = piecesOf(paragraph);
     const firstResults = new Map<Leaf, Leaf[]>(
       results
@@ -60,7 +84,7 @@ export function withFieldsRenewed(
     ).flatMap((leaf) => firstResults.get(leaf) ?? leaf);
     renewed.set(paragraph.key, build(paragraph, leaves));
   }
-  return renewed.size > 0 ? replaceElements(state, renewed) : state;
+  return replaceElements(state, renewed);
 }
 
 /** The end of a field that has never had a result, with one before it. */

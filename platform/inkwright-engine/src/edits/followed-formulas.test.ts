@@ -174,7 +174,7 @@ test("a formula whose cells are gone becomes text, and sums shrink with their ro
   day.goTo("Sum");
   day.session.run(removeRow);
   expect(await codes()).toEqual(["=b2*c2"]);
-  expect(day.find("163.80")).toBeDefined();
+  expect(day.find("37.80")).toBeDefined();
 });
 
 test("amounts stay right where the agent adds and removes items and corrects the sums, however that is decided", async () => {
@@ -242,10 +242,10 @@ test("sums take in a row again that comes back after a colleague has changed the
   theirs.goTo("Coffee");
   theirs.session.run(addRow("above"));
   day.session.takeIn(storeOf(await reopened(colleague)));
-  expect(codes()).toEqual(["=B3*C3", "=SUM(D3:D3)", "=D4*0.2", "=D4 + D5"]);
+  expect(codes()).toEqual(["=B3*C3", "=SUM(D2:D3)", "=D4*0.2", "=D4 + D5"]);
   day.session.travel("undo");
   const product = '=PRODUCT(B4:C4) \\# "0.00"';
-  expect(codes()).toEqual(["=B3*C3", product, "=SUM(D3:D4)", "=D5*0.2", "=D5 + D6"]);
+  expect(codes()).toEqual(["=B3*C3", product, "=SUM(D2:D4)", "=D5*0.2", "=D5 + D6"]);
 });
 
 test("a table can have any number of formulas", () => {

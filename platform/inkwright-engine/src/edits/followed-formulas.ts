@@ -6,6 +6,7 @@ import {
   type CellPlace,
   type CellRange,
   cellRowsOf,
+  formulasByKey,
   formulasIn,
   formulasOf,
   isPositional,
@@ -149,11 +150,6 @@ function cellsWithin(parent: XmlElement): XmlElement[] {
   );
 }
 
-const formulasByKey = cached(
-  (state: PackageState): ReadonlyMap<number, TableFormula> =>
-    new Map(formulasOf(state).map((each) => [each.field.key, each])),
-);
-
 /** The code by which a formula reads the cells that it read in an earlier table; nothing if they are gone. */
 function codeFollowing(old: TableFormula, now: TableFormula | undefined): string | undefined {
   if (!old.table || !now?.table) return undefined;
@@ -180,13 +176,39 @@ const followerBetween = cached((from: XmlElement) =>
   }),
 );
 
-function codeBy(follow: Follower, old: TableFormula, { cell, table }: TableFormula) {
-  const own = cell && table && placesIn(table).get(cell.key);
-  return withCells(old.field.code, (range) => {
+function codeBy(follow: Follower, old: TableFormula, now: TableFormula) {
+  const own = placeOf(now);
+  return withCells(old.field.code, (range, isOneCell) => {
     const followed = follow(range);
+    if (!followed || !own) return followed;
     // A sum can't read itself.
-    return followed && own && includes(followed, own) ? undefined : followed;
+    if (includes(followed, own)) return undefined;
+    return isOneCell ? followed : withNewRows(followed, range, old, now);
   });
+}
+
+function placeOf({ table, cell }: TableFormula): CellPlace | undefined {
+  return table && cell && placesIn(table).get(cell.key);
+}
+
+/**
+ * A range that went down to the row above its formula, or up to the first row, still does when there are new rows
+ * between. Else the last item of an invoice would be missing in its sum.
+ */
+function withNewRows(
+  { first, last }: CellRange,
+  earlier: CellRange,
+  old: TableFormula,
+  now: TableFormula,
+): CellRange {
+  const [own, ownBefore] = [placeOf(now)!, placeOf(old)];
+  const [rows, known] = [cellRowsOf(now.table!), placesIn(old.table!)];
+  const isNew = (row: number) => row !== own.row && rows[row]!.every(({ key }) => !known.has(key));
+  let [top, bottom] = [first.row, last.row];
+  if (earlier.first.row === 1) while (top > 1 && isNew(top - 1)) top--;
+  if (earlier.last.row + 1 === ownBefore?.row)
+    while (bottom < own.row && isNew(bottom + 1)) bottom++;
+  return { first: { ...first, row: top }, last: { ...last, row: bottom } };
 }
 
 function isAsLarge(a: CellRange, b: CellRange): boolean {

@@ -14,7 +14,7 @@ import type { PackageState } from "../package/package.ts";
 import { child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
-import { withFieldsRenewed } from "./field-renewal.ts";
+import { withFieldsRenewed, withFormulasRenewed } from "./field-renewal.ts";
 import { withFormulasFollowing } from "./followed-formulas.ts";
 import { paragraphBuilder, withLeaves } from "./leaves.ts";
 import { withoutLostTargets } from "./lost-references.ts";
@@ -39,18 +39,23 @@ export function withFieldsSettled(
   after: PackageState,
   editing: Editing,
 ): PackageState {
-  if (isPlainTyping(before, after)) return withFieldsRenewed(after, "dates");
+  if (isPlainTyping(before, after))
+    return withFormulasRenewed(withFieldsRenewed(after, "dates"), before);
   return withResultsRenewed(before, withWritingKept(before, after, editing));
 }
 
-/** The document after an edit, in which the fields that it wrote in are text, and formulas follow their cells. */
+/**
+ * The document after an edit, in which the fields that it wrote in are text. Formulas follow their cells, and show
+ * what these give.
+ */
 export function withWritingKept(
   before: PackageState,
   after: PackageState,
   editing: Editing,
 ): PackageState {
   const whole = withoutTornFields(before, after, editing);
-  return withFormulasFollowing(withWrittenFields(before, whole, editing), before);
+  const state = withFormulasFollowing(withWrittenFields(before, whole, editing), before);
+  return withFormulasRenewed(state, before);
 }
 
 /** The document after edits, with what its fields and its tables of contents read now. */

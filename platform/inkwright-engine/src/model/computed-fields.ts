@@ -9,6 +9,7 @@ import { storyPartsOf } from "./parts.ts";
 import {
   deletionOf,
   isDeletionMark,
+  isFieldCode,
   type Leaf,
   type Piece,
   piecesOf,
@@ -64,12 +65,12 @@ export const paragraphsWithFields = cached((state: PackageState): readonly XmlEl
 });
 
 /** Far faster than reading the paragraph's pieces, which most paragraphs need only once they are shown. */
-const holdsFields = cached(hasFieldIn);
+export const holdsFields = cached(hasFieldIn);
 
 function hasFieldIn({ children }: XmlElement): boolean {
   for (const node of children) {
     if (typeof node === "string" || node.name === "w:rPr" || node.name === "w:pPr") continue;
-    if (node.name === "w:instrText" || node.name === "w:fldSimple" || hasFieldIn(node)) return true;
+    if (isFieldCode(node) || node.name === "w:fldSimple" || hasFieldIn(node)) return true;
   }
   return false;
 }

@@ -3,7 +3,12 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, elementsOf, type XmlElement } from "../xml/tree.ts";
 import { cellsOf, rowsOf } from "./blocks.ts";
-import { type ComputedField, computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
+import {
+  type ComputedField,
+  computedFieldsIn,
+  holdsFields,
+  paragraphsWithFields,
+} from "./computed-fields.ts";
 import { storyPartsOf } from "./parts.ts";
 import { textBoxesIn } from "./pieces.ts";
 
@@ -34,6 +39,11 @@ export const formulasOf = cached((state: PackageState): readonly TableFormula[] 
     : [],
 );
 
+export const formulasByKey = cached(
+  (state: PackageState): ReadonlyMap<number, TableFormula> =>
+    new Map(formulasOf(state).map((each) => [each.field.key, each])),
+);
+
 /** The formulas under an element. */
 export const formulasIn = cached((parent: XmlElement): readonly TableFormula[] => {
   const found: TableFormula[] = [];
@@ -43,6 +53,7 @@ export const formulasIn = cached((parent: XmlElement): readonly TableFormula[] =
   };
   const visit = (each: XmlElement, table?: XmlElement, cell?: XmlElement) => {
     if (each.name === "w:p") {
+      if (!holdsFields(each)) return;
       for (const field of computedFieldsIn(each))
         if (isFormula(field)) found.push({ field, paragraph: each, table, cell });
       textBoxesIn(each).forEach(addWithin);
@@ -97,7 +108,7 @@ const OPERATORS = new Set(
  */
 export function withCells(
   code: string,
-  follow: (range: CellRange) => CellRange | undefined,
+  follow: (range: CellRange, isOneCell: boolean) => CellRange | undefined,
 ): string | undefined {
   if (OTHER_REFERENCE.test(code.replace(/"[^"]*"?|\\.*/gs, ""))) return undefined;
   let isLost = false;
@@ -106,15 +117,23 @@ export function withCells(
     (all, word = "", column?: string, row?: string, lastColumn = column, lastRow = row) => {
       if (!column || (word && !OPERATORS.has(word.trim().toLowerCase()))) return all;
       const [first, last] = [placeNamed(column, row!), placeNamed(lastColumn!, lastRow!)];
-      const range = follow({ first, last });
+      const isOneCell = /^[a-z]+\d+$/i.test(all.slice(word.length));
+      const range = follow({ first, last }, isOneCell);
       isLost ||= !range;
       if (!range) return all;
-      const isOne = /^[a-z]+\d+$/i.test(all.slice(word.length));
-      const name = `${nameOf(range.first)}${isOne ? "" : `:${nameOf(range.last)}`}`;
+      const name = `${nameOf(range.first)}${isOneCell ? "" : `:${nameOf(range.last)}`}`;
       return word + (/[a-z]/.test(column) ? name.toLowerCase() : name);
     },
   );
   return isLost ? undefined : changed;
+}
+
+/** The cells that a name such as "B2" or "D2:D4" stands for. */
+export function rangeNamed(name: string): CellRange | undefined {
+  const [, column, row, lastColumn = column, lastRow = row] =
+    /^([a-z]{1,2})([1-9]\d{0,4})(?::([a-z]{1,2})([1-9]\d{0,4}))?$/i.exec(name) ?? [];
+  if (!column) return undefined;
+  return { first: placeNamed(column, row!), last: placeNamed(lastColumn!, lastRow!) };
 }
 
 function placeNamed(column: string, row: string): CellPlace {

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import { type InkwrightDocument, storeOf } from "../document/document.ts";
+import { caretAt } from "../editor/commands/selection.ts";
+import { Session } from "../editor/commands/session.ts";
+import { addRow, removeRow } from "../editor/commands/tables.ts";
+import { plainTextOf } from "../model/pieces.ts";
+import { allParagraphsOf } from "../model/stories.ts";
+import { decideAll, edit, openFixture } from "../testing/documents.ts";
+import { field, paragraph, table } from "../testing/docx-fixture.ts";
+
+const formula = (code: string, result: string) => paragraph(field(code, result));
+
+function sessionOf(document: InkwrightDocument, isTracked = false) {
+  const session = new Session(storeOf(document));
+  session.setMode(isTracked ? "review" : "edit");
+  const texts = () => allParagraphsOf(session.snapshot.state).map(plainTextOf);
+  const goTo = (text: string) => {
+    const { key } = allParagraphsOf(session.snapshot.state).find(
+      (each) => plainTextOf(each) === text,
+    )!;
+    session.select({ anchor: { key, offset: 0 }, head: { key, offset: text.length } });
+  };
+  /** Types over a cell, a letter at a time. */
+  const write = (old: string, text: string) => {
+    goTo(old);
+    for (const letter of text) session.type(letter);
+  };
+  return { session, texts, goTo, write };
+}
+
+/** What a formula shows after "3" has become another number, of which only the last is what it gives before. */
+test.each<[code: string, cells: string[], result: string, typed: string, expected: string]>([
+  ["=sum A1:A3", ["3", "4.50", "2"], "9.50", "12.25", "18.75"],
+  ["=SUM(ABOVE)", ["3", "n/a", "2"], "5", "1,000", "1,002"],
+  ["=SUM(A1:A3)", ["3", "1.250,50", "20,00"], "1.273,50", "1.000,5", "2.271,00"],
+  ['=SUM(A1:A3) \\# "€ #,##0.00"', ["3", "4", "2"], "€ 9.00", "1500", "€ 1,506.00"],
+  ["=SUM(A1,A3)-A2*2", ["3", "4", "2"], "-3", "10", "4"],
+  ["=PRODUCT(A1:A2)", ["3", "0.35", "2"], "1.05", "10.10", "3.54"],
+  ["=(A1+A2)*19/100", ["3", "97", "x"], "19", "4", "19.19"],
+  ["=AVERAGE(A1:A3)", ["3", "4", "8"], "5", "5", "5.67"],
+  ["=MAX(A1:A3)+COUNT(A1:A3)", ["3", "(4)", "2"], "6", "-9", "5"],
+  // What isn't understood stays as it is.
+  ["=SUM(A1:A3)", ["3", "4", "2"], "10", "5", "10"],
+  ["=A2/A1", ["3", "6", "2"], "2", "2", "2"],
+  ["=IF(A1>2,1,0)", ["3", "6", "2"], "1", "1", "1"],
+  ["=SUM(A1:A3", ["3", "6", "2"], "11", "1", "11"],
+])(
+  "%s of %j shows %s, and with %s in place of 3 it shows %s",
+  async (code, cells, result, typed, expected) => {
+    const document = await openFixture([
+      table([...cells.map((each) => [each]), [formula(code, result)]]),
+    ]);
+    const { session, texts, write } = sessionOf(document);
+    write("3", typed);
+    expect(texts()[3]).toBe(expected);
+    session.travel("undo");
+    expect(texts()[3]).toBe(result);
+  },
+);
+
+const ESTIMATE = [
+  table([
+    ["Work", "Amount"],
+    ["Wheels", "42.00"],
+    ["Brakes", "31.50"],
+    ["Net", formula("=sum B2:B3", "73.50")],
+    ["VAT", formula("=B4*0.2", "14.70")],
+    ["Total", formula("=B4+B5", "88.20")],
+  ]),
+];
+
+test("a new last row is in the sum, its tax and the total, also while changes are tracked", async () => {
+  for (const isTracked of [false, true]) {
+    const document = await openFixture(ESTIMATE);
+    const { session, texts, goTo, write } = sessionOf(document, isTracked);
+    goTo("31.50");
+    session.run(addRow("below"));
+    const added = allParagraphsOf(session.snapshot.state)[7]!;
+    session.select(caretAt(added.key, 0));
+    for (const letter of "100") session.type(letter);
+    const sums = () => ["Net", "VAT", "Total"].map((name) => texts()[texts().indexOf(name) + 1]);
+    expect(sums()).toEqual(["173.50", "34.70", "208.20"]);
+    write("42.00", "40");
+    expect(sums().at(-1)).toBe("205.80");
+    await decideAll(document, "reject");
+    expect(sums()).toEqual(isTracked ? ["73.50", "14.70", "88.20"] : ["171.50", "34.30", "205.80"]);
+    goTo("Wheels");
+    session.run(removeRow);
+    session.travel("undo");
+    expect(sums().at(-1)).toBe(isTracked ? "88.20" : "205.80");
+  }
+});
+
+test("the total is right at once where the agent changes an amount in a file that nobody has open", async () => {
+  const document = await openFixture(ESTIMATE);
+  await edit(document, (draft) => draft.replaceText("42.00", "142.00"), "Ann");
+  expect(allParagraphsOf(storeOf(document).state).map(plainTextOf).at(-1)).toBe("208.20");
+});
