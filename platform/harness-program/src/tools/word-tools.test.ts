@@ -1094,6 +1094,26 @@ test("rows are removed by their cells, once each and as tracked changes", async 
   expect((await use("read")).match(/(?<=\t).+/g)).toEqual(["Ann", "€40", "Total", "€105", "End"]);
 });
 
+test("an edit tells which sums it has changed, and by which ids they are known now", async () => {
+  const total = paragraph(field("=SUM(B1:B2)", "65"));
+  const { use, idOf } = toolsOn(
+    docxOf([
+      table([
+        ["Ann", "40"],
+        ["Bob", "25"],
+        ["Total", total],
+      ]),
+      paragraph("End"),
+    ]),
+  );
+  const result = await use("edit-block", { id: await idOf("25"), text: "30" });
+  const [, sum] = /changed other blocks, too:\n- \S+block=(\w+) reads "70"/.exec(result)!;
+  expect(sum).toMatch(RegExp(`^${await idOf("70")}`));
+  expect(await use("insert-block", { after: await idOf("Bob"), text: "| Cem | 5 |" })).toContain(
+    'reads "75"',
+  );
+});
+
 test("a new document can be read back", async () => {
   const { use } = toolsOn();
   const path = "letters/new.docx";

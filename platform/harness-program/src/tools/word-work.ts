@@ -204,6 +204,39 @@ export const WORD_WORK = {
   },
 };
 
+/** The tools whose descriptions of the outcome name only what they were asked to change. */
+const NAMES_OWN_BLOCKS = new Set<string>([
+  "editBlock",
+  "insertBlock",
+  "removeBlocks",
+  "removeRows",
+]);
+
+/**
+ * Does a tool's work and describes the outcome, with the other blocks that now read differently, such as the sum of
+ * a table.
+ */
+export async function doWork(
+  named: NamedDocument,
+  work: keyof typeof WORD_WORK,
+  args: object,
+): Promise<string> {
+  const { document, name } = named;
+  const run = () => WORD_WORK[work](named, args as never);
+  if (!NAMES_OWN_BLOCKS.has(work)) return run();
+  const known = new Set((await textsOf(document)).map(({ id }) => id));
+  const outcome = await run();
+  const others = (await textsOf(document)).filter(
+    ({ id }) => !known.has(id) && !outcome.includes(blockTarget(name, 0, id)),
+  );
+  if (others.length === 0 || others.length > MAX_CHANGED_SHOWN) return outcome;
+  const lines = others.map(
+    ({ id, markdown }) =>
+      `- ${blockTarget(name, 0, id)} reads ${JSON.stringify(onOneLine(markdown))}`,
+  );
+  return [outcome, "This has changed other blocks, too:", ...lines].join("\n");
+}
+
 /**
  * Advice of the authoring package that names its functions for scripts, and what the agent can do
  * instead.
