@@ -1,7 +1,8 @@
 import { listReaderOf } from "../model/numbering.ts";
 import { relatedPart, relatedXml, updateSidePart } from "../model/parts.ts";
 import { valued } from "../model/properties.ts";
-import { NOTE_REFERENCES } from "../model/stories.ts";
+import { allParagraphsOf, NOTE_REFERENCES } from "../model/stories.ts";
+import { type StyleType, styleSheetOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { relationshipById } from "../package/relationships.ts";
 import {
@@ -10,6 +11,7 @@ import {
   childrenNamed,
   element,
   elementsOf,
+  isSameXml,
   mapChildren,
   withAppended,
   withAttributes,
@@ -21,6 +23,12 @@ import { addLists, nextListIds } from "./lists.ts";
 import { bookmarkNamesOf } from "./moved-ranges.ts";
 import { REFERRING, withLink } from "./transplant.ts";
 
+const STYLE_REFERENCES: ReadonlyMap<string, StyleType> = new Map([
+  ["w:pStyle", "paragraph"],
+  ["w:rStyle", "character"],
+  ["w:tblStyle", "table"],
+]);
+
 /** Brings content of another version of a document back, with the notes, comments, lists, links and pictures that it needs. */
 export interface ReferenceReturner {
   /** The document with all that was brought so far. */
@@ -31,7 +39,7 @@ export interface ReferenceReturner {
   returned(part: string, content: XmlElement): XmlElement;
 }
 
-/** `before` is the version in which the content was missing. What that had, the document still has. */
+/** `before` is the version in which the content was missing. What that had, the document still has, maybe by another id. */
 export function referenceReturner(
   before: PackageState,
   source: PackageState,
@@ -64,6 +72,8 @@ export function referenceReturner(
     const bookmark = bookmarkOf(source, shell);
     if (bookmark) changes["w:id"] = idOfBookmark(bookmark, attributes["w:id"]!);
     if (name === "w:numId") changes["w:val"] = listFor(attributes["w:val"] ?? "");
+    const styled = STYLE_REFERENCES.get(name);
+    if (styled) changes["w:val"] = styleFor(styled, attributes["w:val"] ?? "");
     const isSame = Object.entries(changes).every(([each, value]) => attributes[each] === value);
     return isSame ? shell : withAttributes(shell, changes);
   }
@@ -113,23 +123,42 @@ export function referenceReturner(
   }
 
   function listFor(id: string): string {
-    const hasList = (state: PackageState) =>
-      childrenNamed(relatedXml(state, "numbering"), "w:num").some(
-        ({ attributes }) => attributes["w:numId"] === id,
-      );
-    const isTaken = hasList(returner.state);
-    const known = lists.get(id);
-    if (known || id === "0" || (isTaken && hasList(before))) return known ?? id;
-    const numbering = element("w:numPr", undefined, [valued("w:ilvl", 0), valued("w:numId", id)]);
-    const item = listReaderOf(source)(
-      element("w:p", undefined, [element("w:pPr", undefined, [numbering])]),
+    if (id === "0") return id;
+    if (!lists.has(id)) lists.set(id, presentList(id) ?? broughtList(id));
+    return lists.get(id)!;
+  }
+
+  /** The id that the list has now, if it was there before: other programs number all lists anew. */
+  function presentList(id: string): string | undefined {
+    if (!hasList(before, id)) return undefined;
+    const [old, now] = [listReaderOf(before), listReaderOf(current)];
+    const present = new Map(allParagraphsOf(current).map((each) => [each.key, each]));
+    const ids = allParagraphsOf(before).flatMap((each) => {
+      const item = old(each)?.numId === id && present.get(each.key);
+      return (item && now(item)?.numId) || [];
+    });
+    const [most] = [...Map.groupBy(ids, (each) => each)].sort(
+      ([, a], [, b]) => b.length - a.length,
     );
-    if (!item) return id;
-    const levels = item.list.levels.flatMap((level) => level.element ?? []);
-    const ownId = isTaken ? nextListIds(returner.state)() : id;
-    returner.state = addLists(returner.state, new Map([[ownId, levels]]));
-    lists.set(id, ownId);
+    if (most) return most[0];
+    return isSameXml(listIn(source, id), listIn(returner.state, id)) ? id : undefined;
+  }
+
+  /** Brings a list along. What is none to a reader doesn't become one. */
+  function broughtList(id: string): string {
+    const list = listIn(source, id);
+    if (!list) return listIn(returner.state, id) ? "0" : id;
+    const ownId = hasList(returner.state, id) ? nextListIds(returner.state)() : id;
+    returner.state = addLists(returner.state, new Map([[ownId, elementsOf(list)]]));
     return ownId;
+  }
+
+  /** The id that a style has now, which other programs translate. */
+  function styleFor(type: StyleType, id: string): string {
+    const name = styleSheetOf(source).find(type, id)?.name.toLowerCase();
+    const { find } = styleSheetOf(returner.state);
+    if (!name || find(type, id)?.name.toLowerCase() === name) return id;
+    return find(type, name)?.id ?? id;
   }
 
   return returner;
@@ -138,3 +167,19 @@ export function referenceReturner(
 const entriesByKey = cached(
   (root: XmlElement) => new Map(elementsOf(root).map((each) => [each.key, each])),
 );
+
+function hasList(state: PackageState, id: string): boolean {
+  return childrenNamed(relatedXml(state, "numbering"), "w:num").some(
+    ({ attributes }) => attributes["w:numId"] === id,
+  );
+}
+
+/** The levels of a list. */
+function listIn(state: PackageState, id: string): XmlElement | undefined {
+  const numbering = element("w:numPr", undefined, [valued("w:ilvl", 0), valued("w:numId", id)]);
+  const item = listReaderOf(state)(
+    element("w:p", undefined, [element("w:pPr", undefined, [numbering])]),
+  );
+  const levels = item?.list.levels.flatMap((level) => level.element ?? []);
+  return levels && element("w:abstractNum", undefined, levels);
+}
