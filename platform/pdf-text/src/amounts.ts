@@ -51,6 +51,19 @@ export function hasAmounts(row: readonly Piece[]): boolean {
   return amounts.length > 0 && !areYears && !areNumbers;
 }
 
+const DAY = /^\s*(?:[12]?\d|3[01])\s*$/;
+/** So many lines may stand between the days of two weeks. */
+const MOST_LINES = 12;
+
+/** Whether the last number of a row goes on in the next row that begins with one, as the days of a calendar do. */
+export function hasDays(rows: readonly (readonly Piece[])[], at: number): boolean {
+  const last = rows[at]?.at(-1)?.text ?? "";
+  if (!DAY.test(last)) return false;
+  const below = rows.slice(at + 1, at + 2 + MOST_LINES);
+  const next = below.find(([first]) => first && DAY.test(first.text));
+  return next !== undefined && Number(next[0]!.text) === Number(last) + 1;
+}
+
 /** Whether a piece is several amounts that stand too close to tell where a column ends. One replaces one struck out. */
 export function isSeveralAmounts(piece: Piece): boolean {
   const valid = partsOf(piece).filter(({ isStruck }) => !isStruck);

@@ -1,4 +1,4 @@
-import { hasAmounts } from "./amounts.ts";
+import { hasAmounts, hasDays } from "./amounts.ts";
 import type { GridCell } from "./grid.ts";
 import type { Piece } from "./pieces.ts";
 
@@ -32,17 +32,18 @@ export function headingCount(rows: readonly Row[], columnCount: number, isTagged
   const goesOn = ([first]: Row, above: readonly Row[]) =>
     first!.cell.column > labels ||
     above.some((row) => row.some(({ cell }) => cell.rowEnd > first!.cell.row));
+  const texts = rows.map((row) => row.map(({ pieces }) => pieces[0]!));
+  const haveFigures = (at: number) => hasFigures(rows[at], labels) || hasDays(texts, at);
   const [top, next] = rows;
   const isMerged =
     top?.some(({ cell }) => cell.columnEnd > cell.column + 1) && next && goesOn(next, [top]);
-  let count =
-    firstOther(rows) || Number(!hasFigures(top, labels) && (isMerged || hasFigures(next, labels)));
-  if (isTagged && columnCount > 2 && !hasFigures(top, labels)) count ||= 1;
+  let count = firstOther(rows) || Number(!haveFigures(0) && (isMerged || haveFigures(1)));
+  if (isTagged && columnCount > 2 && !haveFigures(0)) count ||= 1;
   while (
     count > 0 &&
     count < MAX_HEADINGS &&
     rows[count + 1] &&
-    !hasFigures(rows[count], labels) &&
+    !haveFigures(count) &&
     goesOn(rows[count]!, rows.slice(0, count))
   )
     count++;

@@ -1335,6 +1335,27 @@ test.each([
   ]);
 });
 
+test("the first week of a calendar is no heading, and the days stand below theirs", async () => {
+  const WEEKDAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
+  const weeks = [
+    ["", "", "", "", "1", "2", "3"],
+    ["4", "5", "6", "7", "8", "9", "10"],
+    ["11", "12", "13", "14", "15", "16", "17"],
+  ];
+  const places = (side: Column[0], x: number) =>
+    WEEKDAYS.map((_, at): Column => [side, x + 70 * at]);
+  const rows = [
+    { cells: WEEKDAYS, columns: places("middle", 90) },
+    ...weeks.map((cells) => ({ cells })),
+  ];
+  const text = WEEKDAYS.join(" | ");
+  expect(await shownOf(rows, places("left", 60))).toEqual([
+    text,
+    `(${text})`,
+    ...weeks.map((cells) => cells.join(" | ").replace(/ +/g, " ").trim()),
+  ]);
+});
+
 test.each(["€", "EUR"])("prices in %s that look like years are no headings", async (currency) => {
   const columns: Column[] = [
     ["left", 60],

@@ -1,5 +1,6 @@
 import {
   hasAmounts,
+  hasDays,
   hasFigures,
   isAmount,
   isSeveralAmounts,
@@ -135,7 +136,7 @@ function stretchesOf(rows: readonly Row[]): Stretch[] {
     if (row === PARAGRAPH) continue;
     if (open && isFarBelow(rows, index, open)) open = undefined;
     if (open && isTextBelow(rows, index, open)) open = undefined;
-    const hasOwnAmounts = hasAmounts(row);
+    const hasOwnAmounts = hasAmounts(row) || hasDays(rows, index);
     const isNextTable =
       open?.hasAmounts && !hasOwnAmounts && areHeadings(row, above, rows[index + 1]);
     if (isNextTable) open = undefined;
@@ -227,7 +228,7 @@ function isPageNumber(row: Row): boolean {
 /** The rows of a stretch, from its headings on. What stands above these belongs to no column. */
 function tableIn(stretch: readonly Row[]): (TableRow | undefined)[] {
   const cut = withCellsApart(stretch).map(withSigns);
-  const firstAmounts = cut.findIndex(hasAmounts);
+  const firstAmounts = cut.findIndex((row, at) => hasAmounts(row) || hasDays(cut, at));
   // Only where the columns are tells where headings are apart.
   const all = cut.map((row, at) => (at < firstAmounts ? withSigns(stretch[at]!) : row));
   const { start, end } = firstAmounts < 0 ? headingsOfWords(all) : headingsAbove(all, firstAmounts);
