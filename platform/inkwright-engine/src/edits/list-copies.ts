@@ -1,5 +1,6 @@
-import { blocksOf } from "../model/blocks.ts";
-import { type ListItem, type ListReader, listReaderOf } from "../model/numbering.ts";
+import { blocksOf, paragraphsOf, shownParagraphsIn } from "../model/blocks.ts";
+import { type ListItem, type ListReader, levelCounter, listReaderOf } from "../model/numbering.ts";
+import { bodyOf } from "../model/parts.ts";
 import { propertyValue, valued } from "../model/properties.ts";
 import { mustLocate } from "../model/stories.ts";
 import { type Style, styleIdOf } from "../model/styles.ts";
@@ -8,10 +9,11 @@ import { markupOf } from "../xml/serialize.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
 import { isStoryContainer } from "./joins.ts";
 import { addLists, nextListIds } from "./lists.ts";
+import type { Excerpt } from "./moved-ranges.ts";
 import { plainProperties, plainProperty } from "./plain-properties.ts";
 
-/** What a level of a list consists of besides its looks, in the order of the schema. */
-const LEVEL_PARTS = ["start", "numFmt", "lvlRestart", "isLgl", "suff", "lvlText", "lvlJc"];
+/** What a level of a list consists of besides its start and looks, in the order of the schema. */
+const LEVEL_PARTS = ["numFmt", "lvlRestart", "isLgl", "suff", "lvlText", "lvlJc"];
 
 /** Brings lists of one document into another. */
 export interface ListCopier {
@@ -28,14 +30,15 @@ export interface ListCopier {
 
 /**
  * Items that are put at a place among those of a list which is defined alike continue it, as the clauses of a
- * contract do. Other lists come along.
+ * contract do. Other lists come along, and keep the numbers by which texts call their items.
  */
 export function listCopier(
-  source: PackageState,
+  excerpt: Excerpt,
   document: PackageState,
   place: XmlElement | undefined,
 ): ListCopier {
-  const read = listReaderOf(source);
+  const read = listReaderOf(excerpt.state);
+  const starts = startsOf(excerpt, read);
   const readCopy = listReaderOf(document);
   const around = place && listAround(document, place);
   const newId = nextListIds(document);
@@ -45,10 +48,10 @@ export function listCopier(
   function listFor(item: ListItem): string {
     const known = numIds.get(item.numId);
     if (known) return known;
-    const levels = levelsOf(item);
-    const isAlike = around && markupOf(listOf(levels)) === markupOf(listOf(levelsOf(around)));
+    const isAlike =
+      around && markupOf(listOf(levelsOf(item))) === markupOf(listOf(levelsOf(around)));
     const numId = isAlike ? around.numId : newId();
-    if (!isAlike) copies.set(numId, levels);
+    if (!isAlike) copies.set(numId, levelsOf(item, starts.get(item.numId) ?? []));
     numIds.set(item.numId, numId);
     return numId;
   }
@@ -89,16 +92,41 @@ function listOf(levels: readonly XmlElement[]): XmlElement {
   return element("w:abstractNum", undefined, levels);
 }
 
-function levelsOf({ list }: ListItem): XmlElement[] {
+/**
+ * Where the copied items of each list begin to count, on each level. A level that one of them starts anew begins as it
+ * does in the whole list.
+ */
+function startsOf({ state, blocks }: Excerpt, read: ListReader): Map<string, number[]> {
+  const all = paragraphsOf(element("w:body", undefined, blocks));
+  const copied = new Set(all.map(({ key }) => key));
+  const countsOf = levelCounter();
+  const starts = new Map<string, number[]>();
+  /** For each list, the outermost level that was copied so far. */
+  const outermost = new Map<string, number>();
+  for (const paragraph of shownParagraphsIn(blocksOf(bodyOf(state)))) {
+    const item = read(paragraph);
+    const counts = item ? countsOf(item) : [];
+    if (!item || !copied.has(paragraph.key)) continue;
+    const { numId, level } = item;
+    const outer = outermost.get(numId) ?? level;
+    const own = starts.get(numId) ?? counts.slice(0, level + 1);
+    starts.set(numId, level > outer ? own.slice(0, outer + 1) : own);
+    outermost.set(numId, Math.min(outer, level));
+  }
+  return starts;
+}
+
+/** The levels of a list, with their starts if these are given. */
+function levelsOf({ list }: ListItem, starts?: readonly number[]): XmlElement[] {
   return list.levels.flatMap(({ element: level, start }, index) => {
     if (!level) return [];
+    const first = starts ? valued("w:start", starts[index] ?? start) : [];
     const parts = LEVEL_PARTS.flatMap((name) => {
-      if (name === "start") return valued("w:start", start);
       const part = child(level, `w:${name}`);
       return part ? plainProperty(part) : [];
     });
     const looks = [...plainProperties(level, "w:pPr"), ...plainProperties(level, "w:rPr")];
-    return element("w:lvl", { "w:ilvl": String(index) }, [...parts, ...looks]);
+    return element("w:lvl", { "w:ilvl": String(index) }, [first, parts, looks].flat());
   });
 }
 

@@ -85,7 +85,7 @@ export function copyAsRead(
   destination: Destination,
   editing: Editing,
 ): ReadableCopy {
-  const lists = listCopier(excerpt.state, document, destination.paragraph);
+  const lists = listCopier(excerpt, document, destination.paragraph);
   const styles = styleCopier(excerpt.state, document, lists);
   const newDrawingId = drawingIdsFor(document);
   const missing: XmlElement[] = [];

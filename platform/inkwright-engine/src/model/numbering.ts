@@ -59,10 +59,22 @@ export function listReaderOf(state: PackageState): ListReader {
  * an item on trial it returns the label that it would have, and doesn't count it.
  */
 export function labelCounter(): (item: ListItem, isTrial?: boolean) => string {
+  const countsOf = levelCounter();
+  return (item, isTrial) => {
+    const { list, definition, language } = item;
+    const counts = countsOf(item, isTrial);
+    return (propertyValue(definition, "w:lvlText") ?? "").replace(NUMBER, (_, digit) => {
+      const { start } = list.levels[digit - 1]!;
+      return formatNumber(counts[digit - 1] ?? start, formatIn(item, digit), language);
+    });
+  };
+}
+
+/** As `labelCounter`, but returns the item's number on each level, which the next item changes. */
+export function levelCounter(): (item: ListItem, isTrial?: boolean) => readonly number[] {
   const counters = new Map<string, number[]>();
   const started = new Set<string>();
-  return (item, isTrial = false) => {
-    const { numId, level, list, definition, language } = item;
+  return ({ numId, level, list }, isTrial = false) => {
     const known = counters.get(list.counters) ?? [];
     const counts = isTrial ? known.slice() : known;
     if (!isTrial) counters.set(list.counters, counts);
@@ -78,10 +90,7 @@ export function labelCounter(): (item: ListItem, isTrial?: boolean) => string {
       (each) => list.levels[each]!.start,
       (each) => list.levels[each]!.restartedBy > level,
     );
-    return (propertyValue(definition, "w:lvlText") ?? "").replace(NUMBER, (_, digit) => {
-      const { start } = list.levels[digit - 1]!;
-      return formatNumber(counts[digit - 1] ?? start, formatIn(item, digit), language);
-    });
+    return counts;
   };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { storeOf } from "../../document/document.ts";
+import { listNumbersOf } from "../../draft/list-numbers.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf } from "../../model/stories.ts";
 import { isSamePackage, packageBytes, readPackage } from "../../package/package.ts";
@@ -711,6 +712,19 @@ test.each<[string, string, string, RegExp]>([
   expect(await markupOf(other.document)).toMatch(markup);
 });
 
+test.each<[string, from: number, to: number, numbers: string[]]>([
+  ["the numbers that they had", 2, 4, ["2", "2.1"]],
+  ["those of the outer clause, too", 4, 6, ["2.2", "2.3"]],
+  ["the order in which they begin anew", 5, 8, ["2.1", "3", "3.1"]],
+])("clauses that are copied into another document have %s", async (_, from, to, numbers) => {
+  const levels = [0, 1, 0, 1, 1, 1, 0, 1];
+  const clauses = levels.map((level) => listItem("Clause", 1, level));
+  const source = await sessionOn([...clauses, paragraph()], { numbering: NUMBERING });
+  const other = await sessionOn([paragraph()]);
+  other.session.run(pasteForeignClip(throughClipboard(source.copy([from, 0], [to, 0]))));
+  expect([...listNumbersOf(other.session.snapshot.state).values()]).toEqual(numbers);
+});
+
 test("web links that are fields come along, and other fields as their text", async () => {
   const source = await sessionOn([
     paragraph([
@@ -765,12 +779,12 @@ test("a reference follows its clause into another document, and others stay as t
   );
   const other = await sessionOn([paragraph()]);
   other.session.run(pasteForeignClip(throughClipboard(source.copy([1, 0], [3]))));
-  expect(await textsOf(other.document)).toEqual(["Time", "See 1 and 1.", ""]);
+  expect(await textsOf(other.document)).toEqual(["Time", "See 2 and 1.", ""]);
   const { state } = other.session.snapshot;
   other.select([0, 0]);
   other.session.run(breakParagraph);
   expect(other.session.snapshot.state).not.toBe(state);
-  expect(await textsOf(other.document)).toEqual(["", "Time", "See 2 and 1.", ""]);
+  expect(await textsOf(other.document)).toEqual(["", "Time", "See 3 and 1.", ""]);
 });
 
 test("a copied reference leads to its own clause, though another program has numbered older copies anew", async () => {
