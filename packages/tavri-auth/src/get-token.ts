@@ -50,6 +50,12 @@ export async function getToken(
   }
 }
 
+/** The credentials with which `getToken` can succeed without a browser, unless the server refuses them. */
+export function silentCredentials(config: OAuthFlowConfig): CachedCredentials | undefined {
+  const cached = usableCredentials(config);
+  return cached && (cached.refreshToken || !isTokenExpired(cached)) ? cached : undefined;
+}
+
 async function getTokenUncached(
   config: OAuthFlowConfig,
   openBrowser?: BrowserOpener,

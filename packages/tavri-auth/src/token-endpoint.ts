@@ -21,6 +21,11 @@ const TokenResponseSchema = z.object({
 /** The reply to a refresh token that is permanently invalid. */
 const refusedGrantSchema = z.object({ error: z.literal("invalid_grant") });
 
+/** The server answered, and doesn't refresh the sign-in. Signing in anew may help. */
+export class RefreshRefusedError extends Error {
+  override readonly name = "RefreshRefusedError";
+}
+
 /** Redeems the code that the browser brought. */
 export async function exchangeCodeForToken(
   config: OAuthFlowConfig,
@@ -84,7 +89,9 @@ function readRefreshed(
   refreshToken: string,
   { ok, status, statusText, text }: Reply,
 ): RefreshedTokens | undefined {
-  const failure = new Error(`Token refresh failed (${status})`);
+  const message = `Token refresh failed (${status})`;
+  // A server in trouble says nothing about the sign-in.
+  const failure = status < 500 ? new RefreshRefusedError(message) : new Error(message);
   const mayBeRefusal = status === 400 || status === 401;
   if (!ok && !mayBeRefusal) throw failure;
 

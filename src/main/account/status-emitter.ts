@@ -15,6 +15,12 @@ export class StatusEmitter<Status> {
     return this.#listeners.add(listener);
   }
 
+  /** Takes note that the listeners learn this status otherwise. */
+  note(status: Status): Status {
+    this.#last = JSON.stringify(status);
+    return status;
+  }
+
   /** `force` emits the status even when nothing changed. */
   publish(status: Status, force = false): Status {
     const text = JSON.stringify(status);

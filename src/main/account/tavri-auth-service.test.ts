@@ -92,6 +92,31 @@ test("signs in, reports the account, opens the services, and signs out", async (
   expect(service.currentStatus().signedIn).toBe(true);
 });
 
+test("until the server has answered, the stored sign-in counts", async () => {
+  const { service, services, env, credentialsPath } = await start();
+  const { identity } = await service.signIn();
+  await expireCachedAccessToken({ credentialsPath, logger: quietLogger });
+  const afterRestart = () => new TavriAuthService({ credentialsPath, env, openBrowser: signInAt });
+  const cases = [
+    { fault: { kind: "drop", afterBytes: 0 }, stays: true },
+    { fault: { kind: "refuse", status: 503 }, stays: true },
+    { fault: { kind: "refuse", status: 404 }, stays: false },
+  ] as const;
+  for (const { fault, stays } of cases) {
+    const endFault = services.faults.plan("POST /oauth/token", fault);
+    const next = afterRestart();
+    const told = vi.fn();
+    next.onStatusChanged(told);
+    expect(next.announcedStatus()).toMatchObject({ signedIn: true, required: true, identity });
+    await expect(next.getStatus()).rejects.toThrow();
+    expect(next.currentStatus().signedIn).toBe(stays);
+    expect(told.mock.calls).toEqual(stays ? [] : [[NOT_SIGNED_IN]]);
+    endFault();
+  }
+  await service.signOut();
+  expect(afterRestart().currentStatus()).toEqual(NOT_SIGNED_IN);
+});
+
 test("a product whose usage can't be read is left out", async () => {
   const { service, services } = await start();
   services.faults.plan("GET /account/:product/usage", { kind: "nonsense" }, 1);

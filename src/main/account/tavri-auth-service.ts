@@ -11,9 +11,13 @@ import type { Environment } from "@kyr/node-kit/environment.ts";
 import { withinTime } from "@kyr/node-kit/within-time.ts";
 import { fetchBillingCatalog } from "@kyr/tavri-auth/billing-catalog.ts";
 import type { BrowserOpener } from "@kyr/tavri-auth/browser-flow.ts";
-import { invalidateCachedToken, peekCachedCredentials } from "@kyr/tavri-auth/credentials.ts";
+import {
+  type CachedCredentials,
+  invalidateCachedToken,
+  peekCachedCredentials,
+} from "@kyr/tavri-auth/credentials.ts";
 import { discoverSupportedScopes, EMAIL_SCOPE } from "@kyr/tavri-auth/discovery.ts";
-import { getToken, HeadlessAuthError } from "@kyr/tavri-auth/get-token.ts";
+import { getToken, HeadlessAuthError, silentCredentials } from "@kyr/tavri-auth/get-token.ts";
 import { decodeSessionIdentity } from "@kyr/tavri-auth/identity.ts";
 import { type Logger, quietLogger } from "@kyr/tavri-auth/logging.ts";
 import {
@@ -24,6 +28,7 @@ import {
   type SignInHosts,
   type SignInInputs,
 } from "@kyr/tavri-auth/oauth-config.ts";
+import { RefreshRefusedError } from "@kyr/tavri-auth/token-endpoint.ts";
 import { hasStaticTavriKey } from "@kyr/tavri-ops/static-keys.ts";
 import { StatusEmitter } from "./status-emitter.ts";
 import { fetchAccountFromTavri } from "./tavri-usage.ts";
@@ -96,9 +101,20 @@ export class TavriAuthService {
     this.#env = options.env ?? process.env;
   }
 
-  /** The status that was emitted last, without reading the disk or the server. */
+  /**
+   * The status as far as it is known by now. Until the server has answered, which may take long or never
+   * happen, the stored sign-in counts.
+   */
   currentStatus(): TavriAuthStatus {
-    return this.#status;
+    if (this.#publishedReading > 0) return this.#status;
+    const hosts = this.#hosts({ headless: true, logger: this.#logger, scopes: DEFAULT_SCOPES });
+    const stored = silentCredentials(buildOAuthConfig(hosts));
+    return stored ? { ...describeSession(stored), required: true } : this.#status;
+  }
+
+  /** The current status, for a caller who tells it to all who listen. Only what differs from it is emitted then. */
+  announcedStatus(): TavriAuthStatus {
+    return this.#statuses.note(this.currentStatus());
   }
 
   onStatusChanged(listener: (status: TavriAuthStatus) => void): () => void {
@@ -115,10 +131,16 @@ export class TavriAuthService {
     if (this.#hasStaticKeys()) return this.#publish({ signedIn: true });
     const reading = ++this.#readings;
     const config = await this.#flowConfig();
-    const status = (await hasToken(config))
-      ? await this.#describeSession(config)
-      : { signedIn: false };
-    return this.#publish(status, reading);
+    try {
+      const status = (await hasToken(config)) ? await this.#readSession(config) : SIGNED_OUT;
+      return this.#publish(status, reading);
+    } catch (error) {
+      // Somebody whose sign-in was never confirmed has to sign in again. Others may go on.
+      if (error instanceof RefreshRefusedError && this.#publishedReading === 0) {
+        this.#publish(SIGNED_OUT, reading);
+      }
+      throw error;
+    }
   }
 
   /** Signs in, in the browser if need be. A newer sign-in ends an older one, which then changes nothing. */
@@ -155,7 +177,7 @@ export class TavriAuthService {
       if (reauthorize) this.#needsBillingConsent = false;
 
       const reading = ++this.#readings;
-      const status = await this.#describeSession(config);
+      const status = await this.#readSession(config);
       signal.throwIfAborted();
       return this.#publish(status, reading);
     } catch (error) {
@@ -310,21 +332,16 @@ export class TavriAuthService {
     return this.#statuses.publish(this.#status);
   }
 
-  async #describeSession(config: OAuthFlowConfig): Promise<Omit<TavriAuthStatus, "required">> {
+  async #readSession(config: OAuthFlowConfig): Promise<Omit<TavriAuthStatus, "required">> {
     const cached = peekCachedCredentials(config.credentialsPath, this.#logger);
     const account = await this.#readAccount(config);
-    const identity = cached && decodeSessionIdentity(cached.accessToken);
-    if (cached && !identity) {
+    const session = describeSession(cached, account);
+    if (cached && !session.identity) {
       this.#logger.warn(
         "Tavri access token carries no readable identity claims; account identity hidden",
       );
     }
-    return {
-      signedIn: true,
-      ...(cached?.expiresAt !== undefined && { expiresAt: cached.expiresAt }),
-      ...(account && { account }),
-      ...(identity && { identity }),
-    };
+    return session;
   }
 
   async #readAccount(config: OAuthFlowConfig): Promise<TavriAccountSummary | undefined> {
@@ -388,6 +405,19 @@ export class TavriAuthService {
   #now(): number {
     return this.#options.now?.() ?? Date.now();
   }
+}
+
+function describeSession(
+  cached: CachedCredentials | undefined,
+  account?: TavriAccountSummary,
+): Omit<TavriAuthStatus, "required"> {
+  const identity = cached && decodeSessionIdentity(cached.accessToken);
+  return {
+    signedIn: true,
+    ...(cached?.expiresAt !== undefined && { expiresAt: cached.expiresAt }),
+    ...(account && { account }),
+    ...(identity && { identity }),
+  };
 }
 
 async function hasToken(config: OAuthFlowConfig): Promise<boolean> {

@@ -1,3 +1,4 @@
+import type { DesktopEvent } from "@kyr/desktop-protocol/events.ts";
 import type { DesktopApi } from "@kyr/desktop-protocol/methods.ts";
 import type { McpServerListing } from "@kyr/desktop-protocol/results.ts";
 import type { ApiKeyService } from "../account/api-key-service.ts";
@@ -12,6 +13,7 @@ import type { SkillsService } from "../settings/skills.ts";
 
 /** What the methods for settings and accounts need. */
 export interface SettingsServices {
+  broadcast: (event: DesktopEvent) => void;
   privacy: Omit<PrivacyPreferencesStore, "file">;
   sandbox: SandboxPreferencesStore;
   auth: TavriAuthService;
@@ -66,7 +68,7 @@ type SettingsMethods = Pick<
 
 /** The desktop methods for preferences, the cloud account, and what the agent works with. */
 export function createSettingsMethods(services: SettingsServices): SettingsMethods {
-  const { privacy, sandbox, auth, apiKey, vudApiKey, modelAuth } = services;
+  const { broadcast, privacy, sandbox, auth, apiKey, vudApiKey, modelAuth } = services;
   const { packageSelection, skills, mcpServers } = services;
 
   async function mcpServersAfter(change: Promise<void>): Promise<McpServerListing> {
@@ -81,7 +83,12 @@ export function createSettingsMethods(services: SettingsServices): SettingsMetho
     getSandboxPreferences: async () => sandbox.current(),
     setSandboxPreferences: async (next) => sandbox.update(next),
 
-    getAuthStatus: () => auth.getStatus(),
+    getAuthStatus() {
+      // Pages show nothing before they have a status, and the server may take long to confirm it.
+      const status = auth.announcedStatus();
+      if (status.signedIn) broadcast({ type: "auth-changed", status });
+      return auth.getStatus();
+    },
     startSignin: () => auth.signIn(),
     signOut: () => auth.signOut(),
     getBillingPlans: (period) => auth.billingCatalog(period),

@@ -21,7 +21,7 @@ import { TavriAuthService } from "../account/tavri-auth-service.ts";
 import { handleTessaryLink } from "../app/deep-links.ts";
 import { createDeveloperSettings } from "../settings/developer-settings.ts";
 import { pdfViewer } from "../testing/pdf-viewer-frame.ts";
-import { sitDown } from "../testing/person.ts";
+import { type Person, sitDown } from "../testing/person.ts";
 import { createAccount, openPersonsBrowser } from "../testing/persons-browser.ts";
 import { LAUNCHER_SCRIPT } from "../testing/running-app.ts";
 import { processesBelow } from "../testing/strain/process-tree.ts";
@@ -161,15 +161,39 @@ test("after the local services had to move, the person signs in again and works 
   await person.look("moved-services");
 });
 
-test("a person whose sign-in the server no longer refreshes signs in again, or leaves that server", async () => {
-  const person = await sitDown(temporaryFolder());
-  await person.signIn();
-  const folder = join(person.configHome, "tessary");
+/** As after a night: the next start has to refresh the sign-in. */
+function expireSignIn({ configHome }: Person): void {
+  const folder = join(configHome, "tessary");
   for (const name of readdirSync(folder)) {
     const path = join(folder, name);
     const credentials = peekCachedCredentials(path, quietLogger);
     if (credentials) writeCachedCredentials(path, { ...credentials, expiresAt: 0 });
   }
+}
+
+test("a person works on in a network that swallows everything, until the server ends their sign-in", async () => {
+  const person = await sitDown(temporaryFolder());
+  await person.signIn();
+  expireSignIn(person);
+  const { faults } = person.services;
+  faults.plan("GET /.well-known/oauth-authorization-server", { kind: "delay", ms: 60_000 });
+  const answer = faults.plan("POST /oauth/token", { kind: "delay", ms: 60_000 });
+  await person.restart();
+  await person.button(/^Open a folder/).waitFor({ timeout: 4000 });
+  await person.app.page.evaluate(() => location.reload());
+  await person.button(/^Open a folder/).waitFor({ timeout: 4000 });
+
+  answer();
+  const refusal = { kind: "refuse", status: 400, body: { error: "invalid_grant" } } as const;
+  faults.plan("POST /oauth/token", refusal);
+  await untilPasses(() => person.app.page.evaluate(() => kyrIpc.getAuthStatus()));
+  await person.button("Sign in to Veltrane Tavri").waitFor();
+});
+
+test("a person whose sign-in the server no longer refreshes signs in again, or leaves that server", async () => {
+  const person = await sitDown(temporaryFolder());
+  await person.signIn();
+  expireSignIn(person);
   const refusal = { kind: "refuse", status: 404, body: "" } as const;
   const endRefusals = person.services.faults.plan("POST /oauth/token", refusal);
   await person.restart();
