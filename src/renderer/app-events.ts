@@ -76,6 +76,7 @@ function carryOut(action: AppAction): void {
       if (action.applied) break;
       if (action.presentation === "overlay") leaveForChat();
       setChatPresentation(action.presentation);
+      if (action.presentation === "hidden") void enterDocument(Promise.resolve());
       break;
     case "open-citation":
       followCitation(action.target, action.docPath);

@@ -86,8 +86,8 @@ export function ChatOverlayApp() {
 }
 
 /**
- * Restores the focus after the person has switched between pill and card. The view is hidden in between,
- * which moves the focus to the window; once the flag is set, whichever appears next takes it back.
+ * Gives the card the focus once the flag is set, which says that the person has called it up. The view may be hidden
+ * before, which moves the focus to the window. Whoever hides the chat goes on in the document.
  *
  * A pill that becomes a card by itself, for a question of the agent, covers what the person may be clicking.
  */
@@ -100,7 +100,7 @@ function useSwitchOfKinds(kind: Overlay["kind"]) {
     lastShown.current = kind;
     if (!isPersonsSwitch.current) return isOpened ? guardPageUntilPressed() : undefined;
     isPersonsSwitch.current = false;
-    focusLast(kind === "card" ? "textarea" : "button");
+    if (kind === "card") focusLast("textarea");
   }, [kind]);
   return isPersonsSwitch;
 }
