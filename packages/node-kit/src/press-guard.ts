@@ -110,6 +110,8 @@ export function guardFromStrayPresses(
       event.preventDefault();
       event.stopPropagation();
       element.focus();
+      // Whoever types on without seeing the dialog may press Enter next.
+      if (!firstField) quietSince = performance.now();
     }
   }
 

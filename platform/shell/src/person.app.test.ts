@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { accessibilityViolations } from "@kyr/test-kit/accessibility-violations.ts";
 import { freePort } from "@kyr/test-kit/free-port.ts";
+import { stopPageClock } from "@kyr/test-kit/stop-timers.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
 import type { Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
@@ -106,6 +107,22 @@ test("an error box shows in the window that is open", async () => {
   await driver.page.getByRole("alertdialog", { name: "Desk cannot go on" }).waitFor();
   await pressInDialog(driver, "OK");
   await seen;
+});
+
+test("Enter closes a notice, unless the person was typing when it appeared", async () => {
+  const { keyboard } = driver.page;
+  const clock = await stopPageClock((script) => driver.page.evaluate(script));
+  const seen = host.shell.dialogs.showErrorBox("Desk cannot go on", "The disk is gone.");
+  const box = driver.page.getByRole("alertdialog", { name: "Desk cannot go on" });
+  await box.waitFor();
+  for (const typed of ["\n", "and so on\n"]) {
+    await keyboard.type(typed);
+    expect(await box.count()).toBe(1);
+    await clock.advance(1000);
+  }
+  await keyboard.press("Enter");
+  await seen;
+  await clock.goOn();
 });
 
 test("the keyboard is the page's at first, and goes back to the view that had it", async () => {

@@ -61,6 +61,11 @@ export function createMessageBoxes({
         answer(id, button);
       }
 
+      // There is nothing to choose in a notice, so Enter closes it also while the dialog itself has the focus.
+      if (drawn.length === 1)
+        dialog.addEventListener("keydown", ({ key, target }) => {
+          if (key === "Enter" && target === dialog) finish(0);
+        });
       if (interrupts) guardFromStrayPresses(dialog, { isModal: true });
       else drawn[defaultButton]?.focus();
     },
