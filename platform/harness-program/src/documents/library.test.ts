@@ -138,6 +138,11 @@ test("the person learns of documents that take a while, and of those that can't 
   expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0, ready: 1, failed: 1 });
   expect(DocumentIndexReportSchema.parse(reports.at(-1))).toEqual(reports.at(-1));
 
+  // The next reading corrects what is no longer so.
+  const mended = await file("broken.pdf", await longPdf(1));
+  await library.readAll(Readable.from([mended]), signal);
+  expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0, ready: 1, failed: 0 });
+
   // Stopped in the middle, it leaves nothing that seems to go on.
   const others = await Promise.all(
     [1, 2].map(async (n) => file(`${n}.pdf`, await longPdf(250 + n))),

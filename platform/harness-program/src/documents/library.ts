@@ -61,6 +61,7 @@ export class DocumentLibrary {
   /** How many readings of a folder have begun, and the latest one that has reported its progress. */
   #readings = 0;
   #reportedReading = 0;
+  #hasToldFailures = false;
 
   constructor(options: {
     workdir: string;
@@ -136,12 +137,14 @@ export class DocumentLibrary {
     width?: number,
   ): FolderReading<Document> {
     const number = ++this.#readings;
-    const preparation = new Preparation((report) => {
+    const tell = (report: DocumentIndexReport) => {
       // An earlier reading may still go on, mostly with the same documents.
       if (number < this.#reportedReading) return;
       this.#reportedReading = number;
+      this.#hasToldFailures = report.failed > 0;
       this.#reportProgress(report);
-    });
+    };
+    const preparation = new Preparation(tell, () => this.#hasToldFailures);
     return new FolderReading(found, {
       read,
       maxLength: MAX_TEXT_LENGTH,

@@ -8,10 +8,13 @@ export class Preparation {
   readonly #report: (report: DocumentIndexReport) => void;
   readonly #entries = new Map<string, DocumentIndexEntry>();
   #timer: NodeJS.Timeout | undefined;
+  readonly #hasToldFailures: () => boolean;
   #hasReported = false;
 
-  constructor(report: (report: DocumentIndexReport) => void) {
+  /** `hasToldFailures` tells whether the last report of any reading still names documents that failed. */
+  constructor(report: (report: DocumentIndexReport) => void, hasToldFailures: () => boolean) {
     this.#report = report;
+    this.#hasToldFailures = hasToldFailures;
   }
 
   set(path: string, status: "queued" | "preparing" | "ready"): void {
@@ -23,16 +26,18 @@ export class Preparation {
   }
 
   /**
-   * Sends the final report, unless nothing was reported so far and all went well. Unfinished
-   * documents are left out, since the work may have been stopped.
+   * Sends the final report, unless all went well and nobody was told otherwise. Unfinished documents
+   * are left out, since the work may have been stopped.
    */
   end(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    const unfinished = this.#count("queued") + this.#count("preparing");
     for (const { path, status } of [...this.#entries.values()]) {
       if (status === "queued" || status === "preparing") this.#entries.delete(path);
     }
-    if (this.#hasReported || this.#count("failed") > 0) this.#send();
+    const isCorrection = unfinished === 0 && this.#hasToldFailures();
+    if (this.#hasReported || this.#count("failed") > 0 || isCorrection) this.#send();
   }
 
   #change(entry: DocumentIndexEntry): void {
