@@ -233,10 +233,14 @@ test("each finished answer folds the rest of the desk away, and keeps the focus 
   expect(keysOf("")).toBe("a old b c d");
 });
 
-test("a filter that nothing matches says so", async () => {
-  const place = { root: "/work", directory: "", onDirectoryChange() {}, onFilterChange() {} };
-  await showDesk({ navigation: { ...place, filter: "zzz" } }, listingOf());
-  await expect.element(page.getByText("Nothing here matches the filter.")).toBeVisible();
+test.each([
+  [0, "Nothing here matches the filter."],
+  [1, "Nothing here matches the filter. It doesn't look into folders."],
+])("with %d folders, a filter that nothing matches says %s", async (folderCount, text) => {
+  const summary = { documentCount: 1, folderCount, countsTruncated: false };
+  const navigation = { root: "/work", directory: "", onDirectoryChange() {}, onFilterChange() {} };
+  await showDesk({ navigation: { ...navigation, summary, filter: "zzz" } }, listingOf());
+  await expect.element(page.getByText(text, { exact: true })).toBeVisible();
 });
 
 test("a filter finds a file that the task has used, which also stays in the row above", async () => {

@@ -245,6 +245,7 @@ function Table({ view }: { view: DeskView }) {
         view.pageGroups.every(({ files }) => files.length === 0) && (
           <p className="text-center text-muted-foreground text-xs">
             Nothing here matches the filter.
+            {navigation.summary?.folderCount !== 0 && " It doesn't look into folders."}
           </p>
         )}
       {truncated && (
