@@ -15,8 +15,7 @@ import { replaceRange } from "./text.ts";
 
 /**
  * The document with tables of contents whose lines have the numbers and the order of their headings. After an
- * edit of the state `before`, they also have their new texts. A line that reads differently stays, because
- * somebody wrote in it.
+ * edit of the state `before`, they also have their new texts. Words that differ stay, because somebody wrote them.
  */
 export function withContentsRenewed(state: PackageState, before = state): PackageState {
   const lines = tablesOfContents(state).flat();
@@ -29,39 +28,59 @@ export function withContentsRenewed(state: PackageState, before = state): Packag
     const earlier = old.get(line.target);
     // The bookmark of a heading that was cut out stays behind, in another paragraph.
     const isSame = earlier?.paragraph.key === heading?.paragraph.key;
-    const texts = [heading?.text, isSame ? earlier?.text : undefined];
-    const paragraph = heading ? withHeading(line, heading, texts, editing) : line.paragraph;
+    const paragraph = heading
+      ? withHeading(line, heading, isSame ? earlier : undefined, editing)
+      : line.paragraph;
     if (paragraph !== line.paragraph) renewed.set(paragraph.key, paragraph);
   }
   return withLinesInOrder(renewed.size > 0 ? replaceElements(state, renewed) : state, editing);
 }
 
-/** `texts` are those of the heading that the line may repeat. */
+/** `earlier` is the heading as the line may still repeat it. */
 function withHeading(
   { paragraph, title }: ContentsLine,
   heading: Heading,
-  texts: readonly (string | undefined)[],
+  earlier: Heading | undefined,
   editing: Editing,
 ): XmlElement {
   const line = title.map(({ text }) => text).join("");
-  const numberBefore = (text: string) => line.slice(0, -text.length).trim();
-  const repeated = texts.filter((each) => each && line.endsWith(each)) as string[];
+  const { begin } = title[0]!;
+  const end = title.at(-1)!.end;
+  if (end - begin !== line.length) return paragraph;
+  const numberBefore = (text: string) => line.slice(0, line.length - text.length).trim();
+  const texts = [heading, earlier].flatMap((each) => (each?.text ? spellingsOf(each.text) : []));
+  const repeated = texts.filter((each) => line.endsWith(each));
   // A heading that has lost its first words is itself the end of what it was.
   const text =
     repeated.find((each) => ["", formOf(heading.number)].includes(formOf(numberBefore(each)))) ??
-    repeated[0];
-  const { begin } = title[0]!;
-  const end = title.at(-1)!.end;
-  if (!text || !heading.text || end - begin !== line.length) return paragraph;
+    repeated[0] ??
+    wordsBehind(earlier, line);
+  if (text === undefined) return paragraph;
   const number = numberBefore(text);
+  // Who deletes a title to write another one leaves none for a while, and the line goes on with the next.
+  const isRenamed =
+    heading.text !== "" &&
+    !spellingsOf(heading.text).includes(text) &&
+    (repeated.length > 0 || (earlier?.text === "" && earlier.isTitle));
   const range = { begin: end - text.length, end };
-  const renamed =
-    text === heading.text
-      ? paragraph
-      : replaceRange(paragraph, range, heading.text, editing).paragraph;
+  const renamed = isRenamed
+    ? replaceRange(paragraph, range, heading.text, editing).paragraph
+    : paragraph;
   if (number === heading.number || formOf(number) !== formOf(heading.number)) return renamed;
   const numbered = { begin, end: begin + number.length };
   return replaceRange(renamed, numbered, heading.number, editing).paragraph;
+}
+
+/** A text as lines repeat it. Some programs write a single space for several. */
+function spellingsOf(text: string): string[] {
+  return [text, text.replace(/ {2,}/g, " ")];
+}
+
+/** What a line reads behind the number that its heading had. */
+function wordsBehind(heading: Heading | undefined, line: string): string | undefined {
+  if (!heading || !line.startsWith(heading.number)) return undefined;
+  const rest = line.slice(heading.number.length);
+  return heading.number === "" || /^\s/.test(rest) ? rest.trimStart() : undefined;
 }
 
 /** A number without its figures, so that "Article 4.1" is recognised as one that was "Article 3". */

@@ -68,7 +68,7 @@ export function deleteRange(
 
 /**
  * The paragraph with nothing but what deleting this range would take from it, and the markers that stand
- * there.
+ * there. What begins at its end belongs to the text behind it.
  */
 export function withOnlyRange(
   paragraph: XmlElement,
@@ -80,7 +80,10 @@ export function withOnlyRange(
   const doomed = doomedLeaves(leaves, range, false);
   const taken = leaves.filter((leaf, index) => {
     const at = offsets[index]!;
-    return doomed.has(leaf) || (isMarker(leaf.element) && at >= range.begin && at <= range.end);
+    if (!isMarker(leaf.element)) return doomed.has(leaf);
+    const isBehind =
+      at === range.end && at < offsets.at(-1)! && leaf.element.name.endsWith("Start");
+    return at >= range.begin && at <= range.end && !isBehind;
   });
   return withLeaves(paragraph, taken, editing);
 }

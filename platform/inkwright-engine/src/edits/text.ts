@@ -24,7 +24,7 @@ import {
   without,
   type XmlElement,
 } from "../xml/tree.ts";
-import { deleteRange, doomedLeaves, type Edited } from "./deletions.ts";
+import { deleteRange, doomedLeaves, type Edited, isMarker } from "./deletions.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
 import { holdsValue, showsPlaceholder } from "./enclosures.ts";
 import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from "./formatting.ts";
@@ -81,7 +81,8 @@ function insertContent(
     !text.includes("\n") &&
     (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(text);
   const slot =
-    emptiedControlAt(leaves, offset) ?? slotAt(leaves, offset, side, joinsFields && continuesWord);
+    emptiedControlAt(leaves, offset) ??
+    beforeMarkers(slotAt(leaves, offset, side, joinsFields && continuesWord), leaves, text);
   const joins = (wrapper: XmlElement) => {
     const { name } = wrapper;
     if (name === "w:fldSimple") return joinsFields && continuesWord;
@@ -97,6 +98,15 @@ function insertContent(
   ];
   const place = { slot, joined, source: slot.neighbour, staysHidden: sides.every(isHidden) };
   return insertAt(paragraph, leaves, place, content, editing);
+}
+
+/** Lines in front of a paragraph's text leave it the bookmarks and comments that begin with it, as Enter does. */
+function beforeMarkers(slot: Slot, leaves: readonly Leaf[], text: string): Slot {
+  const isInFront =
+    text.includes("\n") && slot.side === "before" && leaves.slice(slot.index).some(hasWidth);
+  const markers = leaves.slice(0, slot.index);
+  const isOnlyMarkers = markers.every(({ element, wrappers }) => isMarker(element) && !wrappers[0]);
+  return isInFront && isOnlyMarkers ? { ...slot, index: 0 } : slot;
 }
 
 /**

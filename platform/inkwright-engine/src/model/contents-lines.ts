@@ -7,6 +7,7 @@ import { computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
 import { labelCounter, listReaderOf } from "./numbering.ts";
 import { bodyOf } from "./parts.ts";
 import { deletionOf, isFieldCode, isLink, type Piece, piecesOf } from "./pieces.ts";
+import { headingLevelOf, styleSheetOf } from "./styles.ts";
 
 /** A line of a table of contents. */
 export interface ContentsLine {
@@ -22,6 +23,8 @@ export interface Heading {
   readonly paragraph: XmlElement;
   readonly number: string;
   readonly text: string;
+  /** Whether it is a heading by its look, and not just a place to which its bookmark came. */
+  readonly isTitle: boolean;
   readonly index: number;
 }
 
@@ -55,13 +58,16 @@ export const headingsOfContents = cached((state: PackageState): ReadonlyMap<stri
   const names = Map.groupBy(bookmarkedParagraphs(state, targets), ([, paragraph]) => paragraph);
   const itemOf = listReaderOf(state);
   const nextLabel = labelCounter();
+  const styles = styleSheetOf(state);
   const headings = new Map<string, Heading>();
   shownParagraphsIn(blocksOf(bodyOf(state))).forEach((paragraph, index) => {
     const item = itemOf(paragraph);
     const label = item ? nextLabel(item).trim() : "";
     const number = item?.kind === "numbered" ? label : "";
-    for (const [name] of names.get(paragraph) ?? [])
-      headings.set(name, { paragraph, number, text: headingTextOf(paragraph), index });
+    for (const [name] of names.get(paragraph) ?? []) {
+      const isTitle = headingLevelOf(styles, paragraph) !== null;
+      headings.set(name, { paragraph, number, text: headingTextOf(paragraph), isTitle, index });
+    }
   });
   return headings;
 });
