@@ -203,7 +203,7 @@ const TITLES = setOf(
 
 /** Numbers that name a place, such as "§ 4" or "Ziffer 4.2", and so are no amount and no "fourth". */
 export const REFERENCES =
-  /(?<!\p{L})(?:§|sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|no\.|ziffern?|ziff\.|nr\.|absatz|abs\.|satz|artikel|anlage|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d+(?:\.\d+)*/giu;
+  /(?<!\p{L})(?:§|sections?|clauses?|articles?|art\.|paragraphs?|pages?|chapters?|annex(?:es)?|appendix|items?|no\.|ziffern?|ziff\.|nr\.|absatz|abs\.|satz|artikel|anlage|anhang|bijlage|bilag|seite|punkt|pkt\.?|stk\.|ust\.|čl\.|odst\.)\s?\d+(?:\.\d+)*/giu;
 
 export interface Span {
   start: number;

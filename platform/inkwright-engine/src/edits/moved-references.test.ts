@@ -90,6 +90,21 @@ test.each([
     ]),
     expected: "Within 3 days, by clause 3.1 and item 4: Pay.",
   },
+  {
+    name: "no number that counts something behind the same word",
+    old: ["Pay. Look in ", reference("a", "3"), " or under ", reference("b", "5"), "."],
+    change: move(" Look in 3 or under 5.", [
+      "Pay",
+      "In 3 (three) days, if under 5 %, in 3, 4 or 5 steps: ",
+    ]),
+    expected: "In 3 (three) days, if under 5 %, in 3, 4 or 5 steps: Pay.",
+  },
+  {
+    name: "a number with other words behind it, if the one in front says what it is",
+    old: ["Pay. Clauses ", reference("a", "3"), " and ", reference("b", "5"), " say when."],
+    change: move(" Clauses 3 and 5 say when.", ["Pay", "If clauses 3 and 5 apply: "]),
+    expected: "If clauses ⟨a:3⟩ and ⟨b:5⟩ apply: Pay.",
+  },
 ])("what an edit moves stays what it was: $name", async ({ old, change, expected }) => {
   const untracked = await openFixture(paragraph(old));
   const before = await shown(untracked);

@@ -1,5 +1,6 @@
 // An edit that moves words removes them at one place and writes them at another. References and links go along, or what
 // was a reference would be left as text that nothing updates.
+import { REFERENCES } from "@kyr/node-kit/prose.ts";
 import { isComputed } from "../model/computed-fields.ts";
 import { instructionIn } from "../model/field-instructions.ts";
 import { fieldsIn } from "../model/fields.ts";
@@ -145,6 +146,14 @@ function isSameFront(a: Front | undefined, b: Front | undefined): boolean {
   return a.word.startsWith(b.word) || b.word.startsWith(a.word);
 }
 
+/** Matches what a number may count, behind other numbers and brackets, such as the "days" of "3 (three) days". */
+const COUNTED = /^(?:\([^)]*\)|[\s/–-]|,(?=\s*\p{N})|\p{N})*[\p{L}\p{M}\p{Sc}%‰°]/u;
+
+/** Whether a number behind a word names a place, whatever follows it. */
+function namesPlace(front: Front | undefined): boolean {
+  return front !== undefined && `${front.word}${front.gap}1`.replace(REFERENCES, "") === "";
+}
+
 /** Whether a text means the same wherever it stands. A mere number may be an amount, and a single word just a word. */
 function isTelling(text: string): boolean {
   return isAddress(text) || (/\p{L}{2}/u.test(text) && /[\p{L}\p{N}]\s+[\p{L}\p{N}]/u.test(text));
@@ -180,7 +189,11 @@ function placesFor(lost: readonly Reference[], old: XmlElement, now: XmlElement)
       near.length === 0 && lists.has(listFront?.word)
         ? same.filter((each) => isSameFront(each.listFront, listFront))
         : near;
-    const [first, ...others] = likely.length > 0 || !isTelling(same[0]!.text) ? likely : same;
+    const isSure = isTelling(same[0]!.text);
+    // In "clauses 3 and 5 apply" both are places, but not in "under clause 3, 5 days later".
+    const isNamed = namesPlace(front) || (/\p{L}\s$/u.test(text) && namesPlace(listFront));
+    if (!isSure && !isNamed && COUNTED.test(live.slice(end, end + LONGEST_FRONT))) return undefined;
+    const [first, ...others] = likely.length > 0 || !isSure ? likely : same;
     if (!first || others.some(({ target }) => target !== first.target)) return undefined;
     const rest = same.filter((each) => each !== first);
     if (rest.length > 0) waiting.set(first.text, rest);
