@@ -12,11 +12,20 @@ export interface Draft {
     reject(filter: { ids: readonly string[] }): DecisionResult;
   };
   commentThreads(): { all(filter?: { status?: ThreadStatus }): DraftThread[] };
-  fields(): { all(): { definition: { type: string }; anchor: { ranges: DraftRange[] } }[] };
+  fields(): { all(): DraftField[] };
   replaceText(
     pattern: string | RegExp,
     replacement: string | ((matched: string) => string),
   ): { count: number };
+}
+
+/** A field, and where its result stands. */
+export interface DraftField {
+  /** `type` is "pageNumber", "pageCount", or the field's keyword in small letters. */
+  definition: { type: string; instruction: string };
+  /** Whether it is part of a tracked deletion. */
+  isDeleted: boolean;
+  anchor: { ranges: DraftRange[] };
 }
 
 /** The body, a cell, a note or a text box. */

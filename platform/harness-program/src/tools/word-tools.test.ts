@@ -1065,6 +1065,23 @@ test("changes are tracked unless that is declined, and the agent can take its ow
   expect(await use("read")).not.toContain("smoking");
 });
 
+test("the agent is told which references an edit takes away, but not of those that move within their block", async () => {
+  const mark = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';
+  const reference = field("REF _Ref1 \\r \\h", "1");
+  const body = [
+    listItem([mark, "Term"]),
+    paragraph(["Pay, as under clause ", reference, "."]),
+    paragraph("Notices are free."),
+  ];
+  const { use, idOf } = toolsOn(docxOf(body, { numbering: NUMBERING }));
+  const edit = async (words: string, text: string, untracked = false) =>
+    use("edit-block", { id: await idOf(words), text, untracked });
+  expect(await edit("Pay", "As under clause 1, pay.", true)).not.toContain("references");
+  expect(await edit("Notices", "Notices are free, see clause 1.")).not.toContain("references");
+  expect(await edit("pay", "Pay.")).toContain('references that update themselves: "clause 1".');
+  expect(await use("remove-blocks", { ids: [await idOf("Term")] })).not.toContain("references");
+});
+
 test("a moved paragraph is listed at both places, and decided as one", async () => {
   const moved = (side: string, id: number) =>
     paragraph([`<w:move${side} ${attributed(ann(id))}>${run("Pets")}</w:move${side}>`]);

@@ -33,8 +33,9 @@ export function draftOf(workspace: Workspace): Draft {
     commentThreads: () => ({ all: (filter) => threadHandles(workspace, filter?.status ?? "all") }),
     fields: () => ({
       all: () =>
-        fieldsOf(workspace.settled()).map(({ type, instruction, anchors }) => ({
+        fieldsOf(workspace.settled()).map(({ type, instruction, isDeleted, anchors }) => ({
           definition: { type, instruction },
+          isDeleted,
           anchor: { ranges: rangesOf(workspace, anchors) },
         })),
     }),

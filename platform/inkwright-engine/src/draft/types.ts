@@ -213,5 +213,7 @@ export interface CommentThread {
 export interface DraftField {
   /** `type` is "pageNumber", "pageCount", or the field's keyword in lower case. */
   definition: { type: string; instruction: string };
+  /** Whether it is part of a tracked deletion. */
+  isDeleted: boolean;
   anchor: { ranges: AnchoredRange[] };
 }

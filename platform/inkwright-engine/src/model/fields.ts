@@ -2,7 +2,7 @@ import type { PackageState } from "../package/package.ts";
 import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween } from "./anchors.ts";
 import { hyperlinkTarget, type Instruction, instructionIn } from "./field-instructions.ts";
-import { fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
+import { deletionOf, fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
 /** A field, and where its result stands. */
@@ -10,6 +10,8 @@ export interface Field {
   /** "pageNumber", "pageCount", or the field's keyword in lower case. */
   readonly type: string;
   readonly instruction: string;
+  /** Whether it is part of a tracked deletion. */
+  readonly isDeleted: boolean;
   readonly anchors: readonly Anchor[];
 }
 
@@ -122,7 +124,8 @@ export function fieldsOf(state: PackageState): Field[] {
       { index: first.paragraph, offset: pieceAt(first).begin },
       { index: last.paragraph, offset: pieceAt(last).end },
     );
-    return { type: TYPES.get(keyword) ?? keyword, instruction: code.trim(), anchors };
+    const isDeleted = deletionOf(pieceAt(first)) !== undefined;
+    return { type: TYPES.get(keyword) ?? keyword, instruction: code.trim(), isDeleted, anchors };
   });
 }
 
