@@ -3,6 +3,7 @@
 import { Fragment, type Node } from "prosemirror-model";
 import type { NodeView } from "prosemirror-view";
 import { type DomAttributes, elementWith } from "./schema.ts";
+import { realignTabs } from "./tabs.ts";
 
 const LABEL = "data-label";
 
@@ -56,6 +57,7 @@ export function paragraphView(node: Node): NodeView {
         if (!isRelabelled(shown, next)) return false;
         dom.setAttribute(LABEL, next.attrs.dom[LABEL]);
       }
+      if (next.content !== shown.content) realignTabs(dom);
       shown = next;
       return true;
     },

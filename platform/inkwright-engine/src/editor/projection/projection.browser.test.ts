@@ -3,7 +3,7 @@ import { unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { drawFirstPage } from "../../page.ts";
-import { markupOf } from "../../testing/documents.ts";
+import { edit, markupOf, paragraphAt } from "../../testing/documents.ts";
 import {
   docxOf,
   listItem,
@@ -144,7 +144,7 @@ test("each section is a sheet with its header, notes follow the text, and tabs r
     ["Terms", TAB, "12"],
     '<w:tabs><w:tab w:val="right" w:leader="dot" w:pos="6000"/></w:tabs>',
   );
-  const { root, paragraphs } = await mountEditor(
+  const { document, root, paragraphs } = await mountEditor(
     docxOf([paragraph(["£50", noteReference(7)], narrow), tabbed], {
       header: paragraph("Top"),
       footnotes: note(7, "Noted"),
@@ -158,12 +158,14 @@ test("each section is a sheet with its header, notes follow the text, and tabs r
   expect(root.querySelector("[role=doc-noteref]")?.ariaLabel).toBe("Footnote 1");
   await expect.element(page.getByRole("note", { name: "Footnote 1" })).toHaveTextContent("Noted");
   const line = paragraphs()[1]!;
-  await expect
-    .poll(
-      () =>
-        line.lastElementChild!.getBoundingClientRect().right - line.getBoundingClientRect().left,
-    )
-    .toBeCloseTo(400, 0);
+  const reach = () =>
+    line.lastElementChild!.getBoundingClientRect().right - line.getBoundingClientRect().left;
+  await expect.poll(reach).toBeCloseTo(400, 0);
+  await edit(document, (draft) =>
+    paragraphAt(draft, 1).asTextView().setText("All the terms", { begin: 0, end: 5 }),
+  );
+  expect(line.textContent).toBe("All the terms12");
+  await expect.poll(reach).toBeCloseTo(400, 0);
 });
 
 test("a sheet also shows the header of later pages, if it differs from that of the first", async () => {

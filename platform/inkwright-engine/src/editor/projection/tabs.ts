@@ -37,6 +37,11 @@ export function createTab(): HTMLElement {
   return tab;
 }
 
+/** Has the tabs of a paragraph reach their stops again once its text has changed, when they are near the screen. */
+export function realignTabs(paragraph: HTMLElement): void {
+  for (const tab of paragraph.querySelectorAll(".tab")) observer?.observe(tab);
+}
+
 /** Gives the tabs of a paragraph the widths that reach their stops. */
 export function alignTabs(paragraph: HTMLElement): void {
   if (!paragraph.dataset.tabs) return;
