@@ -101,29 +101,32 @@ export function tableOf(rows: readonly (readonly XmlElement[])[][]): XmlElement 
 }
 
 /**
- * Adds an empty row like the one with this key, above or below it. Vertical merges continue through
- * it.
+ * Adds empty rows like the one with this key, above or below it. Vertical merges continue through
+ * them.
  */
 export function insertRow(
   table: XmlElement,
   rowKey: number,
   side: "above" | "below",
   editing: Editing,
+  count = 1,
 ): XmlElement {
   const rows = rowsOf(table);
   const index = rows.findIndex(({ key }) => key === rowKey);
   const following = rows[side === "above" ? index : index + 1];
   const model = following && cellsOf(following).some(continuesMerge) ? following : rows[index]!;
   const properties = child(model, "w:trPr");
-  const cells = cellsOf(model).map((cell) =>
-    emptyCellLike(cell, model === following && continuesMerge(cell), editing),
-  );
-  const kept = properties
-    ? [copyOf(without(properties, "w:ins", "w:del", "w:trPrChange", "w:tblHeader"))]
-    : [];
-  const added = withRowMark(element("w:tr", undefined, [...kept, ...cells]), "w:ins", editing);
+  const added = Array.from({ length: count }, () => {
+    const cells = cellsOf(model).map((cell) =>
+      emptyCellLike(cell, model === following && continuesMerge(cell), editing),
+    );
+    const kept = properties
+      ? [copyOf(without(properties, "w:ins", "w:del", "w:trPrChange", "w:tblHeader"))]
+      : [];
+    return withRowMark(element("w:tr", undefined, [...kept, ...cells]), "w:ins", editing);
+  });
   return mapWithin(table, (row) =>
-    row.key !== rowKey ? row : side === "above" ? [added, row] : [row, added],
+    row.key !== rowKey ? row : side === "above" ? [...added, row] : [row, ...added],
   );
 }
 

@@ -26,8 +26,8 @@ import { withNotesInBrackets, withNotesInOrder } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { isControl } from "../../edits/slots.ts";
-import { gridOf, tableOf } from "../../edits/tables.ts";
-import type { FormattedContent } from "../../edits/text.ts";
+import { gridOf, insertRow, tableOf } from "../../edits/tables.ts";
+import { type FormattedContent, insertText } from "../../edits/text.ts";
 import { transplant } from "../../edits/transplant.ts";
 import { documentOfOutline } from "../../formats/new-document.ts";
 import type { OutlineBlock } from "../../formats/outline.ts";
@@ -145,10 +145,12 @@ export function pasteOutline(outline: readonly OutlineBlock[]): Command {
 
 /**
  * Puts lines of text in the place of the selection, each but the last ending a paragraph. In a content
- * control within a paragraph, they end with line breaks.
+ * control within a paragraph, they end with line breaks. The rows of a table go into the cells of another one.
  */
 export function pasteLines(lines: readonly string[]): Command {
   return (snapshot, editing) => {
+    const inCells = pasteTabbed(snapshot, lines, editing);
+    if (inCells) return inCells;
     const lineEnds = lines.slice(1).flatMap(() => contentOfText("\n"));
     const content = lines.flatMap((line, index) => [
       ...contentOfText(line),
@@ -170,6 +172,75 @@ export function pasteLines(lines: readonly string[]): Command {
       state: updateElement(state, paragraph.key, () => paragraphs),
       selection: caretAt(last.key, plainTextOf(last).length - following),
     };
+  };
+}
+
+/**
+ * Puts lines with tabs between as many texts each, which is how rows are copied as text, into the table around the
+ * selection. Nothing elsewhere, or where they don't fit.
+ */
+function pasteTabbed(
+  snapshot: Snapshot,
+  lines: readonly string[],
+  editing: Editing,
+): Snapshot | undefined {
+  const place = lines[0]?.includes("\t") && cellAt(snapshot);
+  if (!place) return undefined;
+  const filled = lines.at(-1) === "" ? lines.slice(0, -1) : lines;
+  const texts = filled.map((line) => line.split("\t"));
+  const columns = texts[0]!.length;
+  if (columns > gridOf(place.table).length || texts.some(({ length }) => length !== columns))
+    return undefined;
+  const paragraphOf = (text: string) =>
+    withLeaves(
+      element("w:p"),
+      contentOfText(text).map((each) => ({ ...each, run: element("w:r"), wrappers: [] })),
+      editing,
+    );
+  return (
+    pasteTexts(snapshot, texts, editing) ??
+    pasteCells(
+      snapshot,
+      tableOf(texts.map((row) => row.map((text) => [paragraphOf(text)]))),
+      true,
+      editing,
+    )
+  );
+}
+
+/** Puts texts for all columns into new rows, which look like that of the caret and stand where `pasteRows` puts others. */
+function pasteTexts(
+  snapshot: Snapshot,
+  texts: readonly (readonly string[])[],
+  editing: Editing,
+): Snapshot | undefined {
+  const { state, selection } = snapshot;
+  const place = isCaret(selection) && cellAt(snapshot);
+  if (!place || gridOf(place.table).length !== texts[0]!.length) return undefined;
+  const { followsRows = false } = selection;
+  const { table, row } = place;
+  const count = texts.length - (!followsRows && isEmpty(row) ? 1 : 0);
+  const longer = insertRow(table, row.key, followsRows ? "below" : "above", editing, count);
+  const from = rowsOf(table).indexOf(row) + (followsRows ? 1 : 0);
+  const targets = rowsOf(longer).slice(from, from + texts.length);
+  const [cells, all] = [targets.flatMap(cellsOf), texts.flat()];
+  if (cells.length !== all.length || !cells.every(isSingle)) return undefined;
+  const textFor = new Map(cells.map((cell, index) => [cell, all[index]!]));
+  const at = { offset: 0, side: "after" } as const;
+  const written = new Map(
+    targets.map((each) => [
+      each,
+      mapWithin(each, (cell) =>
+        mapWithin(cell, (block) => insertText(block, at, textFor.get(cell)!, editing).paragraph),
+      ),
+    ]),
+  );
+  const last = paragraphsOf(written.get(targets.at(-1)!)!).at(-1)!;
+  return {
+    state: updateElement(state, table.key, () =>
+      mapWithin(longer, (each) => written.get(each) ?? each),
+    ),
+    selection: { ...caretAt(last.key, plainTextOf(last).length), followsRows: true },
   };
 }
 
