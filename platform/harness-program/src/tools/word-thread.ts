@@ -4,7 +4,6 @@ import type { LiveDocumentHost } from "@kyr/authoring/engine.ts";
 import type { ThreadPool } from "@kyr/node-kit/limited-threads.ts";
 import { callOver, serveRequests } from "@kyr/node-kit/thread-server.ts";
 import { engineInThread, type ThreadData } from "../documents/word-engine.ts";
-import { tellingLostReferences } from "./lost-references.ts";
 import { doWork, forAgent, type WORD_WORK } from "./word-work.ts";
 
 /** Runs in a thread of its own: does the work of one Word tool for each request. */
@@ -52,8 +51,7 @@ serveRequests<WordRequest, WordOutcome>(async (request) => {
       markdown === undefined
         ? await surface.open(path, { detached: isReading })
         : await surface.create(path, markdown);
-    const run = async () => (work ? doWork({ document, name }, work, args ?? {}) : "");
-    const text = await (isReading ? run() : tellingLostReferences(document, run));
+    const text = work ? await doWork({ document, name }, work, args ?? {}, isReading) : "";
     if (document.servedBy === "file") await document.save();
     return { text, ...(changed && { changed }) };
   } catch (cause) {

@@ -1,6 +1,43 @@
-// A reference such as the "4.2" of "see clause 4.2" follows the number of its clause. One whose words are taken away, and
-// maybe written at another place, is only text there.
+// What a change to a Word document does beside what the agent asked for. It has to hear of that.
+import type { BlockSummary } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
+import { blockTarget } from "../documents/citation-target.ts";
+import { onOneLine } from "../documents/word-index.ts";
+
+/** An open document, and what the agent calls it. */
+export interface NamedDocument {
+  document: AuthoringDocument;
+  name: string;
+}
+
+/** Most blocks that are shown after one change. */
+export const MAX_CHANGED_SHOWN = 20;
+
+/** Runs work that changes a document, and adds to its outcome which other blocks read differently, such as a sum. */
+export async function tellingOtherBlocks(
+  { document, name }: NamedDocument,
+  work: () => Promise<string>,
+): Promise<string> {
+  const known = new Set((await textsOf(document)).map(({ id }) => id));
+  const outcome = await work();
+  const others = (await textsOf(document)).filter(
+    ({ id }) => !known.has(id) && !outcome.includes(blockTarget(name, 0, id)),
+  );
+  if (others.length === 0 || others.length > MAX_CHANGED_SHOWN) return outcome;
+  const lines = others.map(
+    ({ id, markdown }) =>
+      `- ${blockTarget(name, 0, id)} reads ${JSON.stringify(onOneLine(markdown))}`,
+  );
+  return [outcome, "This has changed other blocks, too:", ...lines].join("\n");
+}
+
+/** All paragraphs and table cells that have an id. */
+export async function textsOf(document: AuthoringDocument): Promise<BlockSummary[]> {
+  const elements = await document.elementsNow();
+  return elements
+    .flatMap((element) => (element.kind === "table" ? element.cells : [element]))
+    .map(({ id, raised, text }) => ({ id, markdown: raised ?? text }));
+}
 
 interface Reference {
   /** The same for all that lead to the same place in the same way. */
@@ -14,7 +51,10 @@ const TYPES = new Set(["ref", "pageref", "noteref"]);
 /** Most references that are named after one change. */
 const MOST_NAMED = 10;
 
-/** Runs work that changes a document, and adds to its outcome which references are gone. */
+/**
+ * Runs work that changes a document, and adds to its outcome which references are gone. One such as the "4.2" of "see
+ * clause 4.2" follows the number of its clause, but is only text where its words are written anew.
+ */
 export async function tellingLostReferences(
   document: AuthoringDocument,
   work: () => Promise<string>,
