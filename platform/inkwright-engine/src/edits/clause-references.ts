@@ -42,11 +42,11 @@ export function clauseReferencesIn(
   };
   const fields = new Map<XmlElement, XmlElement>();
   const ids = new Map<XmlElement, string>();
-  for (const { instruction, isOpen, result } of paragraphs.flatMap(computedFieldsIn)) {
+  for (const { instruction, isOpen, isDeleted, result } of paragraphs.flatMap(computedFieldsIn)) {
     const { keyword, target = "", switches } = instruction;
     const clause = clauses.get(target.toLowerCase());
     const scope = NUMBERS.find((each) => switches.has(each));
-    if (keyword !== "ref" || !isOpen || !clause || !scope) continue;
+    if (keyword !== "ref" || !isOpen || isDeleted || !clause || !scope) continue;
     const id = ids.get(clause) ?? newId();
     ids.set(clause, id);
     const field = element("w:fldSimple", { "w:instr": ` REF ${nameOf(id)} \\${scope} \\h ` });

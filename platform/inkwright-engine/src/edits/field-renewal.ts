@@ -49,7 +49,8 @@ export function withFieldsRenewed(
       if (renewal === "dates" && !isDate(field)) return [];
       if (renewal !== "copy" && isClock(field)) return [];
       const { keyword, target = "" } = field.instruction;
-      const isLost = keyword === "ref" && field.isOpen && lost.has(target.toLowerCase());
+      const isLost =
+        keyword === "ref" && field.isOpen && !field.isDeleted && lost.has(target.toLowerCase());
       const text = isLost ? LOST_REFERENCE : read(field, paragraph);
       return text === undefined || text === field.text ? [] : { field, text, paragraph };
     }),

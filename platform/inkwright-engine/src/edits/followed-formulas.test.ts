@@ -133,6 +133,8 @@ test.each<[string, number, (day: Day) => number]>([
   ["moving an item to the top without its row", 6, move("Tea", "Coffee", false)],
   ["copying an item below the sum", 7, copy("Tea", "Total")],
   ["copying the sum to the top", 7, copy("Sum", "Coffee")],
+  ["copying the tax to the items", 6, copy("Tax", "Milk")],
+  ["copying the tax below the last item", 6, copy("Tax", "Sum")],
   ["copying an item with the sum", 8, copy("Milk", "Total", "Sum")],
   ["copying all items with the sum", 10, copy("Coffee", "Total", "Sum")],
 ])("other programs work out what a table shows after %s", async (name, count, work) => {

@@ -9,8 +9,10 @@ import {
   formulasByKey,
   formulasIn,
   formulasOf,
+  includes,
   isPositional,
   placesIn,
+  readsItself,
   type TableFormula,
   withCells,
 } from "../model/table-formulas.ts";
@@ -56,7 +58,20 @@ export function withFormulasFollowing(
     if (!old?.table || old.table === formula.table) return [];
     return [[formula, codeFollowing(old, formula)]];
   });
-  return withCodes(state, codes);
+  return withoutCircles(withCodes(state, codes), before);
+}
+
+/**
+ * A new formula that reads its own result by way of others becomes text. That happens to the tax of an invoice where it
+ * is copied to the items.
+ */
+function withoutCircles(state: PackageState, before: PackageState): PackageState {
+  const known = formulasByKey(before);
+  const added = formulasOf(state).filter(({ field }) => !known.has(field.key));
+  return withCodes(
+    state,
+    added.filter(readsItself).map((formula) => [formula, undefined]),
+  );
 }
 
 /** Whether a formula still reads what it read in an earlier state, as far as that is there, or has itself gone. */
@@ -215,10 +230,6 @@ function isAsLarge(a: CellRange, b: CellRange): boolean {
   return (["row", "column"] as const).every(
     (side) => a.last[side] - a.first[side] === b.last[side] - b.first[side],
   );
-}
-
-function includes({ first, last }: CellRange, { row, column }: CellPlace): boolean {
-  return first.row <= row && row <= last.row && first.column <= column && column <= last.column;
 }
 
 /** `moved` are the rows of the earlier table that may have come to another place among the others. */

@@ -39,6 +39,13 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=(A1+A2)*19/100", ["3", "97", "x"], "19", "4", "19.19"],
   ["=AVERAGE(A1:A3)", ["3", "4", "8"], "5", "5", "5.67"],
   ["=MAX(A1:A3)+COUNT(A1:A3)", ["3", "(4)", "2"], "6", "-9", "5"],
+  // Programs differ in how they write a result, and it goes on like that.
+  ["=SUM(A1:A3)", ["3", "4.50", "2.50"], "10", "3.25", "10.25"],
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9.00", "5", "11.00"],
+  ["=A1*A2", ["3", "33.33", "x"], "100", "4", "133"],
+  ["=SUM(A1:A3)", ["3", "(9)", "2"], "(4)", "1", "(6)"],
+  ["=A1*A2", ["3", "12.5%", "x"], "37.5%", "4", "50.0%"],
+  ["=A1*A2", ["3", "10%", "x"], "31%", "4", "31%"],
   // What isn't understood stays as it is.
   ["=SUM(A1:A3)", ["3", "4", "2"], "10", "5", "10"],
   ["=A2/A1", ["3", "6", "2"], "2", "2", "2"],
@@ -89,6 +96,69 @@ test("a new last row is in the sum, its tax and the total, also while changes ar
     session.travel("undo");
     expect(sums().at(-1)).toBe(isTracked ? "88.20" : "205.80");
   }
+});
+
+test("a sum is right again after numbers that are too large have passed by", async () => {
+  const document = await openFixture([table([["3"], ["4"], [formula("=A1*A2", "12")]])]);
+  const { texts, write } = sessionOf(document);
+  write("3", "12345678901234567890");
+  write("12345678901234567890", "5");
+  expect(texts()[2]).toBe("20");
+});
+
+test("a balance follows however many stand between, also where the newest one is on top", async () => {
+  const count = 1000;
+  const rows = Array.from({ length: count }, (_, index) => [
+    "1",
+    formula(`=A${index + 1}+B${index + 2}`, String(count - index)),
+  ]);
+  const document = await openFixture([table([...rows, ["First", "0"]])]);
+  const { texts, write } = sessionOf(document);
+  write("0", "5");
+  expect(texts()[1]).toBe("1005");
+});
+
+test("a total that comes back has what its cells give by then", async () => {
+  const changes: ((day: ReturnType<typeof sessionOf>) => void)[] = [
+    ({ session, goTo }) => {
+      for (const name of ["Total", "VAT", "Net"]) {
+        goTo(name);
+        session.run(removeRow);
+      }
+    },
+    ({ write }) => {
+      write("88.20", "84");
+      write("14.70", "14");
+      write("73.50", "70");
+    },
+  ];
+  for (const change of changes) {
+    const document = await openFixture(ESTIMATE);
+    const day = sessionOf(document, true);
+    change(day);
+    day.session.setMode("edit");
+    day.write("42.00", "142.00");
+    await decideAll(document, "reject");
+    expect(day.texts().filter((text) => /^\d/.test(text))).toEqual([
+      "142.00",
+      "31.50",
+      "173.50",
+      "34.70",
+      "208.20",
+    ]);
+  }
+});
+
+test("a total of amounts follows them that another program only rounded after adding them up", async () => {
+  const taxes = [
+    ["1.60", "0.30"],
+    ["2.60", "0.49"],
+    ["3.60", "0.68"],
+  ].map(([price, tax], index) => [price!, formula(`=A${index + 1}*19/100`, tax!)]);
+  const document = await openFixture([table([...taxes, ["Tax", formula("=SUM(B1:B3)", "1.48")]])]);
+  const { texts, write } = sessionOf(document);
+  write("1.60", "100");
+  expect(texts()[7]).toBe("20.17");
 });
 
 test("the total is right at once where the agent changes an amount in a file that nobody has open", async () => {

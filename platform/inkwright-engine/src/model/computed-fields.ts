@@ -28,7 +28,7 @@ export interface ComputedField {
   readonly last: number;
   /** Where its result begins. */
   readonly resultAt: number;
-  /** The pieces of its result that are not marked as deleted. */
+  /** The pieces of its result, without those that were deleted in it. */
   readonly result: readonly Piece[];
   /** What they read. */
   readonly text: string;
@@ -110,7 +110,8 @@ export const computedFieldsIn = cached((paragraph: XmlElement): readonly Compute
     if (isSimpleField(pieces[first]!.element)) return [];
     const resultAt = extent.result?.piece ?? last;
     const shown = pieces.slice(resultAt, last + 1).filter(({ text }) => text !== "");
-    const result = shown.filter((piece) => !deletionOf(piece));
+    const isDeleted = outerWrappers(pieces[first]!, opening.key).some(isDeletionMark);
+    const result = isDeleted ? shown : shown.filter((piece) => !deletionOf(piece));
     const isText = result.every(({ type }) => type === "text" || type === "tab");
     return {
       instruction,
@@ -121,7 +122,7 @@ export const computedFieldsIn = cached((paragraph: XmlElement): readonly Compute
       resultAt,
       result,
       text: result.map(({ text }) => text).join(""),
-      isDeleted: outerWrappers(pieces[first]!, opening.key).some(isDeletionMark),
+      isDeleted,
       isOpen:
         isText &&
         !hasFieldsInCode &&

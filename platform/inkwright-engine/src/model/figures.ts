@@ -2,7 +2,7 @@
 
 export interface Figure {
   readonly value: number;
-  /** How many digits stand behind the decimal point. */
+  /** How many digits stand behind the decimal point. "25%" is 0.25, and so has two. */
   readonly decimals: number;
 }
 
@@ -20,6 +20,12 @@ const DIGITS = /\d+(?:(?:[.,]|['’ \u00a0\u202f](?=\d{3}(?!\d)))\d+)*/;
 /** A whole number, and what groups it. */
 const WHOLE = /^(?:\d+|\d{1,3}(\D)\d{3}(?:\1\d{3})*)$/;
 
+/** What is added before a number is rounded: 1.005 is a little less than that inside, and would be rounded down. */
+export const ROUNDS_UP = 1e-9;
+
+/** What stands before a negative number. */
+const NEGATIVE = /[-−–(]/;
+
 /** What is longer, or has longer words beside the number, is no figure but a text. */
 const LONGEST = 40;
 const LONGEST_UNIT = 4;
@@ -33,8 +39,14 @@ export function figureIn(text: string, { point }: Notation): Figure | null {
   if (/\d/.test(others) || others.replace(/\P{L}/gu, "").length > LONGEST_UNIT) return null;
   const [whole, decimals] = parted(found[0], point);
   if (!WHOLE.test(whole)) return null;
-  const size = Number(`${whole.replace(/\D/g, "")}.${decimals}`) / (others.includes("%") ? 100 : 1);
-  return { value: /[-−–(]/.test(before) ? -size : size, decimals: decimals.length };
+  const shift = shiftIn(others);
+  const size = Number(`${whole.replace(/\D/g, "")}.${decimals}`) / 10 ** shift;
+  return { value: NEGATIVE.test(before) ? -size : size, decimals: decimals.length + shift };
+}
+
+/** How far the decimal point of a number is moved by what stands beside it. */
+function shiftIn(others: string): number {
+  return others.includes("%") ? 2 : 0;
 }
 
 /** How most numbers in these texts are written. */
@@ -66,18 +78,21 @@ export function withFigure(
   groups: boolean,
 ): string {
   const { index, 0: digits } = DIGITS.exec(text)!;
+  const [before, after] = [text.slice(0, index), text.slice(index + digits.length)];
   const [old] = parted(digits, point);
   const sign = point ?? (group === "." ? "," : ".");
   const isGrouped = groups || (old.length > 3 ? /\D/.test(old) : group !== undefined);
-  // 1.005 is a little less than that inside, and would be rounded down.
-  const [whole, rest] = (Math.abs(value) + 1e-9).toFixed(decimals).split(".");
+  const shift = shiftIn(after + before);
+  const [whole, rest] = (Math.abs(value) * 10 ** shift + ROUNDS_UP)
+    .toFixed(Math.max(0, decimals - shift))
+    .split(".");
   const grouped = whole!.replace(
     /\B(?=(?:\d{3})+$)/g,
     isGrouped ? (group ?? (sign === "." ? "," : ".")) : "",
   );
-  const before = text.slice(0, index).replace(/[-−–(]/, "");
-  const after = text.slice(index + digits.length).replace(")", "");
-  return `${value < 0 ? "-" : ""}${before}${grouped}${rest ? sign + rest : ""}${after}`;
+  const number = grouped + (rest ? sign + rest : "");
+  if (value < 0 === NEGATIVE.test(before)) return before + number + after;
+  return `${value < 0 ? "-" : ""}${before.replace(NEGATIVE, "")}${number}${after.replace(")", "")}`;
 }
 
 /** The whole number and the decimals. */

@@ -2,18 +2,30 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
 import { paragraphsOf } from "./blocks.ts";
-import { type Figure, figureIn, type Notation, notationIn, withFigure } from "./figures.ts";
-import { liveTextOf } from "./pieces.ts";
 import {
-  type CellRange,
+  type Figure,
+  figureIn,
+  type Notation,
+  notationIn,
+  ROUNDS_UP,
+  withFigure,
+} from "./figures.ts";
+import { liveTextOf, plainTextOf } from "./pieces.ts";
+import {
   cellRowsOf,
   formulasByKey,
   formulasIn,
   formulasOf,
-  placesIn,
+  rangeBeside,
   rangeNamed,
   type TableFormula,
 } from "./table-formulas.ts";
+
+/** What a formula gives. */
+interface Result extends Figure {
+  /** How many of the numbers in it are results themselves. Some programs go on with what these were before rounding. */
+  readonly roundings: number;
+}
 
 /** Gives the number in a cell, if it has nothing else. */
 type CellReader = (cell: XmlElement, notation: Notation) => Figure | null;
@@ -21,8 +33,8 @@ type CellReader = (cell: XmlElement, notation: Notation) => Figure | null;
 /** A longer code is no calculation that somebody wrote. */
 const LONGEST_CODE = 500;
 
-/** How many formulas can wait for each other's results. The next one is taken as it shows. */
-const MOST_NESTED = 50;
+/** Cents of what is larger can get lost. Such a result isn't written, and the formula shows the next smaller one. */
+const LARGEST = 1e13;
 
 /**
  * What formulas give after an edit, where they show something else. One is only worked out here if it showed before
@@ -32,35 +44,39 @@ export function changedResults(
   before: PackageState,
   after: PackageState,
 ): ReadonlyMap<TableFormula, string> {
-  const formulas = formulasOf(after);
   const known = formulasByKey(before);
-  const byCell = new Map(formulas.map((formula) => [formula.cell, formula]));
+  const changed = formulasOf(after).filter(({ field, table }) => {
+    const old = known.get(field.key);
+    return table && old?.table && old.table !== table;
+  });
+  const byCell = new Map(changed.map((formula) => [formula.cell, formula]));
   const results = new Map<TableFormula, string>();
-  const pending = new Set<TableFormula>();
-
-  function read(formula: TableFormula): string {
-    const { key, text } = formula.field;
-    const old = known.get(key);
-    if (!old || old.table === formula.table || pending.has(formula) || pending.size === MOST_NESTED)
-      return text;
-    if (!results.has(formula)) {
-      pending.add(formula);
-      results.set(formula, resultAfter(old, formula, readCell) ?? text);
-      pending.delete(formula);
+  const begun = new Set<TableFormula>();
+  const waiting = changed.toReversed();
+  while (waiting.length > 0) {
+    const formula = waiting.pop()!;
+    if (results.has(formula)) continue;
+    const { key, text, isDeleted } = formula.field;
+    /** The formulas that have to be worked out first. In a circle, one of them is taken as it shows. */
+    const needed: TableFormula[] = [];
+    const result = resultAfter(known.get(key)!, formula, (cell, notation) => {
+      const other = byCell.get(cell);
+      if (!other || (other.field.isDeleted && !isDeleted))
+        return readShown(isDeleted)(cell, notation);
+      if (!results.has(other) && !begun.has(other)) needed.push(other);
+      const written = results.get(other) ?? other.field.text;
+      return figureIn(
+        textIn(isDeleted)(cell).replace(other.field.text, () => written),
+        notation,
+      );
+    });
+    if (needed.length === 0 || begun.has(formula)) results.set(formula, result ?? text);
+    else {
+      begun.add(formula);
+      waiting.push(formula);
+      for (const other of needed) waiting.push(other);
     }
-    return results.get(formula)!;
   }
-
-  function readCell(cell: XmlElement, notation: Notation): Figure | null {
-    const formula = byCell.get(cell);
-    if (!formula) return readShown(cell, notation);
-    return figureIn(
-      textOf(cell).replace(formula.field.text, () => read(formula)),
-      notation,
-    );
-  }
-
-  for (const formula of formulas) read(formula);
   return new Map([...results].filter(([{ field }, text]) => text !== field.text));
 }
 
@@ -70,36 +86,57 @@ function resultAfter(
   now: TableFormula,
   readCell: CellReader,
 ): string | undefined {
-  if (!old.table || !now.table || !now.field.isOpen || now.field.isDeleted) return undefined;
-  const { code, text } = old.field;
+  const { code, text, isDeleted } = old.field;
+  const shown = figureIn(text, notationOf(old.table!));
+  const [earlier, result] = [workOut(old, readShown(isDeleted)), workOut(now, readCell)];
+  if (!now.field.isOpen || !shown || !earlier || !result || !isShown(earlier, shown))
+    return undefined;
+  if (Math.abs(result.value) > LARGEST) return undefined;
   const [, picture = ""] = /\\#\s*("[^"]*|\S+)/.exec(code) ?? [];
-  const shown = figureIn(text, notationOf(old.table));
-  const [earlier, result] = [workOut(old, readShown), workOut(now, readCell)];
-  if (!shown || !earlier || !result || !isSameFigure(earlier, shown)) return undefined;
-  const hasOwnDecimals = picture !== "" || shown.decimals !== earlier.decimals;
-  const decimals = hasOwnDecimals ? shown.decimals : result.decimals;
+  // Some results have as many decimals as the cells, others only those that they need, or always the same.
+  const decimalsIn = [
+    ({ value, decimals }: Figure) => Math.max(decimals, decimalsOf(value)),
+    ({ value }: Figure) => decimalsOf(value),
+  ].find((each) => !picture && each(earlier) === shown.decimals);
+  const decimals = decimalsIn?.(result) ?? shown.decimals;
   const figure = { value: result.value, decimals };
-  return withFigure(text, figure, notationOf(now.table), /#[.,]##/.test(picture));
+  return withFigure(text, figure, notationOf(now.table!), /#[.,]##/.test(picture));
 }
 
-function isSameFigure({ value }: Figure, shown: Figure): boolean {
-  return Math.abs(value - shown.value) <= 0.501 / 10 ** shown.decimals;
+function isShown({ value, roundings }: Result, shown: Figure): boolean {
+  const error = 0.501 / 10 ** shown.decimals + 0.005 * roundings;
+  return Math.abs(value) > LARGEST || Math.abs(value - shown.value) <= error;
 }
 
 /** How the numbers are written that somebody has written. */
 const notationOf = cached((table: XmlElement): Notation => {
-  const workedOut = new Set(formulasIn(table).map(({ cell }) => cell));
   const cells = cellRowsOf(table).flat();
-  return notationIn(cells.filter((cell) => !workedOut.has(cell)).map(textOf));
+  return notationIn(cells.filter((cell) => !formulaCellsIn(table).has(cell)).map(textIn(false)));
 });
 
-const textOf = cached((cell: XmlElement): string => paragraphsOf(cell).map(liveTextOf).join(" "));
-
-const readShown: CellReader = (cell, notation) => figuresIn(notation)(cell);
-
-const figuresIn = cached((notation: Notation) =>
-  cached((cell: XmlElement) => figureIn(textOf(cell), notation)),
+const formulaCellsIn = cached(
+  (table: XmlElement): ReadonlySet<XmlElement | undefined> =>
+    new Set(formulasIn(table).map(({ cell }) => cell)),
 );
+
+const liveTextIn = cached((cell: XmlElement): string =>
+  paragraphsOf(cell).map(liveTextOf).join(" "),
+);
+
+/** What a formula reads in a cell. A deleted one reads deleted cells, too, as those may come back together with it. */
+const textIn = (isDeleted: boolean) => (cell: XmlElement) =>
+  liveTextIn(cell) || (isDeleted ? paragraphsOf(cell).map(plainTextOf).join(" ") : "");
+
+const [liveFigures, deletedFigures] = [false, true].map((isDeleted) =>
+  cached((notation: Notation) =>
+    cached((cell: XmlElement) => figureIn(textIn(isDeleted)(cell), notation)),
+  ),
+);
+
+const readShown =
+  (isDeleted: boolean): CellReader =>
+  (cell, notation) =>
+    (isDeleted ? deletedFigures : liveFigures)!(notation)(cell);
 
 /** What functions make of the numbers that they are given. */
 const FUNCTIONS = new Map<string, (numbers: readonly number[]) => number>([
@@ -116,29 +153,10 @@ function sumOf(numbers: readonly number[]): number {
   return numbers.reduce((a, b) => a + b, 0);
 }
 
-/** The cells beside a formula to which a word such as "above" points. */
-function rangeBeside({ table, cell }: TableFormula, side: string): CellRange | undefined {
-  const own = cell && placesIn(table!).get(cell.key);
-  if (!own) return undefined;
-  const { row, column } = own;
-  switch (side.toLowerCase()) {
-    case "above":
-      return { first: { row: 0, column }, last: { row: row - 1, column } };
-    case "below":
-      return { first: { row: row + 1, column }, last: { row: Infinity, column } };
-    case "left":
-      return { first: { row, column: 0 }, last: { row, column: column - 1 } };
-    case "right":
-      return { first: { row, column: column + 1 }, last: { row, column: Infinity } };
-    default:
-      return undefined;
-  }
-}
-
-/** As many decimals as a number has, up to those of an amount of money. */
+/** As many decimals as a number has once it is rounded like an amount of money. */
 function decimalsOf(value: number): number {
-  const isWhole = (number: number) => Math.abs(number - Math.round(number)) < 1e-6;
-  return isWhole(value) ? 0 : isWhole(value * 10) ? 1 : 2;
+  const cents = Math.round((Math.abs(value) + ROUNDS_UP) * 100);
+  return [100, 10, 1].findIndex((unit) => cents % unit === 0);
 }
 
 /** A number, a cell or range, a word or a sign. */
@@ -148,14 +166,14 @@ const TOKEN = /\d+(?:[.,]\d+)?|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
  * What a formula gives; nothing if it has more in it than is known here. Each formula that is known has a result
  * whatever its cells read, so it doesn't divide by them.
  */
-function workOut(formula: TableFormula, readCell: CellReader): Figure | undefined {
+function workOut(formula: TableFormula, readCell: CellReader): Result | undefined {
   const code = /^\s*=([^\\]*)/.exec(formula.field.code)?.[1] ?? "";
   if (code.length > LONGEST_CODE) return undefined;
   const rows = cellRowsOf(formula.table!);
   const notation = notationOf(formula.table!);
   const tokens = code.match(TOKEN) ?? [];
   let at = 0;
-  let decimals = 0;
+  let [decimals, roundings] = [0, 0];
 
   /** The numbers in the cells that a word names; nothing if it names none. */
   function numbersIn(name = ""): number[] | undefined {
@@ -166,6 +184,7 @@ function workOut(formula: TableFormula, readCell: CellReader): Figure | undefine
         cells.slice(range.first.column, range.last.column + 1).flatMap((cell) => {
           const figure = readCell(cell, notation);
           decimals = Math.max(decimals, figure?.decimals ?? 0);
+          if (formulaCellsIn(formula.table!).has(cell)) roundings++;
           return figure?.value ?? [];
         }),
       )
@@ -220,6 +239,5 @@ function workOut(formula: TableFormula, readCell: CellReader): Figure | undefine
   }
 
   const value = sum();
-  if (at < tokens.length || !(Math.abs(value) < 1e12)) return undefined;
-  return { value, decimals: Math.max(decimals, decimalsOf(value)) };
+  return at < tokens.length || Number.isNaN(value) ? undefined : { value, decimals, roundings };
 }

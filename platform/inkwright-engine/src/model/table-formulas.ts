@@ -71,8 +71,11 @@ function isFormula({ instruction }: ComputedField): boolean {
 
 /** Whether a formula reads cells by where it stands itself, as in "=SUM(ABOVE)". */
 export function isPositional({ field }: TableFormula): boolean {
-  return /\b(above|below|left|right)\b/i.test(field.code);
+  return field.code.search(SIDE) >= 0;
 }
+
+/** Matches the words for the cells beside a formula. */
+const SIDE = /\b(?:above|below|left|right)\b/gi;
 
 /** The cells of each row of a table. */
 export const cellRowsOf = cached((table: XmlElement) => rowsOf(table).map(cellsOf));
@@ -134,6 +137,60 @@ export function rangeNamed(name: string): CellRange | undefined {
     /^([a-z]{1,2})([1-9]\d{0,4})(?::([a-z]{1,2})([1-9]\d{0,4}))?$/i.exec(name) ?? [];
   if (!column) return undefined;
   return { first: placeNamed(column, row!), last: placeNamed(lastColumn!, lastRow!) };
+}
+
+/** The cells beside a formula to which a word such as "above" points. */
+export function rangeBeside({ table, cell }: TableFormula, side: string): CellRange | undefined {
+  const own = cell && placesIn(table!).get(cell.key);
+  if (!own) return undefined;
+  const { row, column } = own;
+  switch (side.toLowerCase()) {
+    case "above":
+      return { first: { row: 0, column }, last: { row: row - 1, column } };
+    case "below":
+      return { first: { row: row + 1, column }, last: { row: Infinity, column } };
+    case "left":
+      return { first: { row, column: 0 }, last: { row, column: column - 1 } };
+    case "right":
+      return { first: { row, column: column + 1 }, last: { row, column: Infinity } };
+    default:
+      return undefined;
+  }
+}
+
+/** The formulas of its table whose results a formula reads. */
+const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] => {
+  const { field, table } = formula;
+  if (!table) return [];
+  const ranges: CellRange[] = [];
+  withCells(field.code, (range) => {
+    ranges.push(range);
+    return range;
+  });
+  for (const [side] of field.code.matchAll(SIDE)) {
+    const range = rangeBeside(formula, side);
+    if (range) ranges.push(range);
+  }
+  return formulasIn(table).filter(({ cell }) => {
+    const place = cell && placesIn(table).get(cell.key);
+    return place && ranges.some((range) => includes(range, place));
+  });
+});
+
+/** Whether a formula reads its own result by way of others. */
+export function readsItself(formula: TableFormula): boolean {
+  const found = new Set([formula]);
+  // A set also gives what is added to it meanwhile.
+  for (const each of found)
+    for (const other of formulasReadBy(each)) {
+      if (other === formula) return true;
+      found.add(other);
+    }
+  return false;
+}
+
+export function includes({ first, last }: CellRange, { row, column }: CellPlace): boolean {
+  return first.row <= row && row <= last.row && first.column <= column && column <= last.column;
 }
 
 function placeNamed(column: string, row: string): CellPlace {
