@@ -10,6 +10,7 @@ import {
 import { fieldReader } from "../model/field-results.ts";
 import { changedResults } from "../model/formula-results.ts";
 import { fieldPartOf, type Leaf, piecesOf } from "../model/pieces.ts";
+import type { FormulaFinder } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
 import { childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { beginEditing } from "./editing.ts";
@@ -59,8 +60,8 @@ export function withFieldsRenewed(
 }
 
 /** The document after an edit, with what its formulas give now. */
-export function withFormulasRenewed(state: PackageState, before: PackageState): PackageState {
-  const results = [...changedResults(before, state)].map(([{ field, paragraph }, text]) => ({
+export function withFormulasRenewed(state: PackageState, findEarlier: FormulaFinder): PackageState {
+  const results = [...changedResults(state, findEarlier)].map(([{ field, paragraph }, text]) => ({
     field,
     text,
     paragraph,

@@ -164,6 +164,22 @@ test.each<[string, number, (day: Day) => number]>([
   }
 });
 
+test("a total that was cut shows where it is pasted what its cells give by then", async () => {
+  const document = await openFixture(INVOICE);
+  const day = sessionOf(document, false);
+  day.selectRows("Total");
+  const clip = clipOf(day.session.snapshot)!;
+  day.session.run(cutSelection);
+  day.session.run(removeRow);
+  day.goTo("10.50");
+  day.session.type("1");
+  day.goTo("Tax");
+  day.session.run(pasteClip(clip));
+  for (const [code, result, shown] of await workedOut(document))
+    expect([code, result]).toEqual([code, expect.closeTo(shown)]);
+  expect(day.find("523.80")).toBeDefined();
+});
+
 test("a formula whose cells are gone becomes text, and sums shrink with their rows", async () => {
   const document = await openFixture(INVOICE);
   const day = sessionOf(document, false);

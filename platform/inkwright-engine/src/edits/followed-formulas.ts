@@ -26,6 +26,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { beginEditing, type Editing } from "./editing.ts";
+import { withFormulasRenewed } from "./field-renewal.ts";
 import { withLeaves } from "./leaves.ts";
 import type { Excerpt } from "./moved-ranges.ts";
 import { replaceElements } from "./rewrite.ts";
@@ -129,7 +130,8 @@ export function withFormulasPasted(
     const find = (cell: number) => [placeOf(cell), placeOfCopy(cell)].flat();
     return [[formula, codeBy(follower(original.table, find, moved), original, formula)]];
   });
-  return withCodes(state, codes);
+  // The cells may have changed since they were copied.
+  return withFormulasRenewed(withCodes(state, codes), (key) => known.get(copied.get(key) ?? -1));
 }
 
 /** Whether a table has the copies of all cells of another one, and nothing else. */

@@ -5,7 +5,7 @@ import { Session } from "../editor/commands/session.ts";
 import { addRow, removeRow } from "../editor/commands/tables.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
-import { decideAll, edit, openFixture } from "../testing/documents.ts";
+import { decideAll, edit, openFixture, reopened } from "../testing/documents.ts";
 import { field, paragraph, table } from "../testing/docx-fixture.ts";
 
 const formula = (code: string, result: string) => paragraph(field(code, result));
@@ -147,6 +147,21 @@ test("a total that comes back has what its cells give by then", async () => {
       "208.20",
     ]);
   }
+});
+
+test("a total that undoing brings back has what a colleague changed since", async () => {
+  const document = await openFixture(ESTIMATE);
+  const day = sessionOf(document);
+  for (const name of ["Total", "VAT"]) {
+    day.goTo(name);
+    day.session.run(removeRow);
+  }
+  const colleague = await reopened(document);
+  sessionOf(colleague).write("42.00", "142.00");
+  day.session.takeIn(storeOf(await reopened(colleague)));
+  day.session.travel("undo");
+  day.session.travel("undo");
+  expect(day.texts().slice(6, 12)).toEqual(["Net", "173.50", "VAT", "34.70", "Total", "208.20"]);
 });
 
 test("a total of amounts follows them that another program only rounded after adding them up", async () => {

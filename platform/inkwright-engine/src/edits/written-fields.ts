@@ -10,6 +10,7 @@ import {
 import { storyPartsOf } from "../model/parts.ts";
 import { fieldPartOf, insertionOf, isFieldCode, type Leaf, piecesOf } from "../model/pieces.ts";
 import { revisionsOf } from "../model/revisions.ts";
+import { formulasFrom } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
 import { child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
@@ -40,7 +41,7 @@ export function withFieldsSettled(
   editing: Editing,
 ): PackageState {
   if (isPlainTyping(before, after))
-    return withFormulasRenewed(withFieldsRenewed(after, "dates"), before);
+    return withFormulasRenewed(withFieldsRenewed(after, "dates"), formulasFrom(before));
   return withResultsRenewed(before, withWritingKept(before, after, editing));
 }
 
@@ -55,7 +56,7 @@ export function withWritingKept(
 ): PackageState {
   const whole = withoutTornFields(before, after, editing);
   const state = withFormulasFollowing(withWrittenFields(before, whole, editing), before);
-  return withFormulasRenewed(state, before);
+  return withFormulasRenewed(state, formulasFrom(before));
 }
 
 /** The document after edits, with what its fields and its tables of contents read now. */

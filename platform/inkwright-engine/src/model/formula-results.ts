@@ -13,7 +13,7 @@ import {
 import { liveTextOf, plainTextOf } from "./pieces.ts";
 import {
   cellRowsOf,
-  formulasByKey,
+  type FormulaFinder,
   formulasIn,
   formulasOf,
   rangeBeside,
@@ -37,16 +37,15 @@ const LONGEST_CODE = 500;
 const LARGEST = 1e13;
 
 /**
- * What formulas give after an edit, where they show something else. One is only worked out here if it showed before
- * the edit what its cells gave. Then it is understood as whoever wrote it meant it.
+ * What formulas give after an edit, where they show something else. One is only worked out here if it showed earlier
+ * what its cells gave. Then it is understood as whoever wrote it meant it.
  */
 export function changedResults(
-  before: PackageState,
   after: PackageState,
+  findEarlier: FormulaFinder,
 ): ReadonlyMap<TableFormula, string> {
-  const known = formulasByKey(before);
   const changed = formulasOf(after).filter(({ field, table }) => {
-    const old = known.get(field.key);
+    const old = findEarlier(field.key);
     return table && old?.table && old.table !== table;
   });
   const byCell = new Map(changed.map((formula) => [formula.cell, formula]));
@@ -59,7 +58,7 @@ export function changedResults(
     const { key, text, isDeleted } = formula.field;
     /** The formulas that have to be worked out first. In a circle, one of them is taken as it shows. */
     const needed: TableFormula[] = [];
-    const result = resultAfter(known.get(key)!, formula, (cell, notation) => {
+    const result = resultAfter(findEarlier(key)!, formula, (cell, notation) => {
       const other = byCell.get(cell);
       if (!other || (other.field.isDeleted && !isDeleted))
         return readShown(isDeleted)(cell, notation);

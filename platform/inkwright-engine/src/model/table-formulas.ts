@@ -44,6 +44,17 @@ export const formulasByKey = cached(
     new Map(formulasOf(state).map((each) => [each.field.key, each])),
 );
 
+/** Gives a formula as it was, by its present key. */
+export type FormulaFinder = (key: number) => TableFormula | undefined;
+
+/** Finds formulas in the first of these states that has them. */
+export function formulasFrom(...states: readonly PackageState[]): FormulaFinder {
+  return (key) => {
+    const state = states.find((each) => formulasByKey(each).has(key));
+    return state && formulasByKey(state).get(key);
+  };
+}
+
 /** The formulas under an element. */
 export const formulasIn = cached((parent: XmlElement): readonly TableFormula[] => {
   const found: TableFormula[] = [];

@@ -13,6 +13,7 @@ import { withTracking } from "../../edits/tracking-switch.ts";
 import { withFieldsSettled } from "../../edits/written-fields.ts";
 import { relatedPart, storyPartsOf } from "../../model/parts.ts";
 import { asksForTracking } from "../../model/revisions.ts";
+import { formulasFrom } from "../../model/table-formulas.ts";
 import {
   asVersionAfter,
   isSamePackage,
@@ -323,7 +324,7 @@ export class Session {
                 to.state,
               ),
             ),
-            here.state,
+            formulasFrom(here.state, to.state),
           ),
         );
       if (isSamePackage(here.state, state)) {
