@@ -46,6 +46,9 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(A1:A3)", ["3", "(9)", "2"], "(4)", "1", "(6)"],
   ["=A1*A2", ["3", "12.5%", "x"], "37.5%", "4", "50.0%"],
   ["=A1*A2", ["3", "10%", "x"], "31%", "4", "31%"],
+  // So they do in whether such a heading is a number.
+  ["=SUM(A1:A3)", ["Q1", "3", "4"], "7", "5", "9"],
+  ["=SUM(A1:A3)", ["Q1", "3", "4"], "8", "5", "10"],
   // What isn't understood stays as it is.
   ["=SUM(A1:A3)", ["3", "4", "2"], "10", "5", "10"],
   ["=A2/A1", ["3", "6", "2"], "2", "2", "2"],

@@ -12,6 +12,8 @@ export interface Notation {
   readonly point: string | undefined;
   /** What stands between thousands, if anything does. */
   readonly group: string | undefined;
+  /** Whether a number with letters beside it is a text. */
+  readonly isBare?: boolean;
 }
 
 /** The digits of a number, with its groups and decimals. */
@@ -31,12 +33,13 @@ const LONGEST = 40;
 const LONGEST_UNIT = 4;
 
 /** The only number of a text, if that has nothing else but a unit or currency. */
-export function figureIn(text: string, { point }: Notation): Figure | null {
+export function figureIn(text: string, { point, isBare }: Notation): Figure | null {
   const found = text.length > LONGEST ? null : DIGITS.exec(text);
   if (!found) return null;
   const before = text.slice(0, found.index);
   const others = before + text.slice(found.index + found[0].length);
-  if (/\d/.test(others) || others.replace(/\P{L}/gu, "").length > LONGEST_UNIT) return null;
+  const unit = others.replace(/\P{L}/gu, "");
+  if (/\d/.test(others) || unit.length > (isBare ? 0 : LONGEST_UNIT)) return null;
   const [whole, decimals] = parted(found[0], point);
   if (!WHOLE.test(whole)) return null;
   const shift = shiftIn(others);

@@ -87,19 +87,23 @@ function resultAfter(
 ): string | undefined {
   const { code, text, isDeleted } = old.field;
   const shown = figureIn(text, notationOf(old.table!));
-  const [earlier, result] = [workOut(old, readShown(isDeleted)), workOut(now, readCell)];
-  if (!now.field.isOpen || !shown || !earlier || !result || !isShown(earlier, shown))
-    return undefined;
-  if (Math.abs(result.value) > LARGEST) return undefined;
-  const [, picture = ""] = /\\#\s*("[^"]*|\S+)/.exec(code) ?? [];
-  // Some results have as many decimals as the cells, others only those that they need, or always the same.
-  const decimalsIn = [
-    ({ value, decimals }: Figure) => Math.max(decimals, decimalsOf(value)),
-    ({ value }: Figure) => decimalsOf(value),
-  ].find((each) => !picture && each(earlier) === shown.decimals);
-  const decimals = decimalsIn?.(result) ?? shown.decimals;
-  const figure = { value: result.value, decimals };
-  return withFigure(text, figure, notationOf(now.table!), /#[.,]##/.test(picture));
+  if (!now.field.isOpen || !shown) return undefined;
+  for (const notationIn of [notationOf, bareNotationOf]) {
+    const earlier = workOut(old, readShown(isDeleted), notationIn(old.table!));
+    if (!earlier || !isShown(earlier, shown)) continue;
+    const result = workOut(now, readCell, notationIn(now.table!));
+    if (!result || Math.abs(result.value) > LARGEST) return undefined;
+    const [, picture = ""] = /\\#\s*("[^"]*|\S+)/.exec(code) ?? [];
+    // Some results have as many decimals as the cells, others only those that they need, or always the same.
+    const decimalsIn = [
+      ({ value, decimals }: Figure) => Math.max(decimals, decimalsOf(value)),
+      ({ value }: Figure) => decimalsOf(value),
+    ].find((each) => !picture && each(earlier) === shown.decimals);
+    const decimals = decimalsIn?.(result) ?? shown.decimals;
+    const figure = { value: result.value, decimals };
+    return withFigure(text, figure, notationOf(now.table!), /#[.,]##/.test(picture));
+  }
+  return undefined;
 }
 
 function isShown({ value, roundings }: Result, shown: Figure): boolean {
@@ -112,6 +116,9 @@ const notationOf = cached((table: XmlElement): Notation => {
   const cells = cellRowsOf(table).flat();
   return notationIn(cells.filter((cell) => !formulaCellsIn(table).has(cell)).map(textIn(false)));
 });
+
+/** The same for a formula that takes "Q1" and "12 h" for texts, as some programs do. */
+const bareNotationOf = cached((table: XmlElement) => ({ ...notationOf(table), isBare: true }));
 
 const formulaCellsIn = cached(
   (table: XmlElement): ReadonlySet<XmlElement | undefined> =>
@@ -165,11 +172,14 @@ const TOKEN = /\d+(?:[.,]\d+)?|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
  * What a formula gives; nothing if it has more in it than is known here. Each formula that is known has a result
  * whatever its cells read, so it doesn't divide by them.
  */
-function workOut(formula: TableFormula, readCell: CellReader): Result | undefined {
+function workOut(
+  formula: TableFormula,
+  readCell: CellReader,
+  notation: Notation,
+): Result | undefined {
   const code = /^\s*=([^\\]*)/.exec(formula.field.code)?.[1] ?? "";
   if (code.length > LONGEST_CODE) return undefined;
   const rows = cellRowsOf(formula.table!);
-  const notation = notationOf(formula.table!);
   const tokens = code.match(TOKEN) ?? [];
   let at = 0;
   let [decimals, roundings] = [0, 0];
