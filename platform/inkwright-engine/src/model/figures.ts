@@ -73,29 +73,32 @@ function mostFrequent(signs: readonly string[]): string | undefined {
   return counts.sort(([, a], [, b]) => b.length - a.length)[0]?.[0];
 }
 
-/** A text with another number in the place of its own. Thousands are only grouped if they were, or `groups` is set. */
+/** A text with another number in the place of its own, written as that was, or like a picture such as "#,##0;(#,##0)". */
 export function withFigure(
   text: string,
   { value, decimals }: Figure,
-  { point, group }: Notation,
-  groups: boolean,
+  notation: Notation,
+  picture: string,
 ): string {
   const { index, 0: digits } = DIGITS.exec(text)!;
   const [before, after] = [text.slice(0, index), text.slice(index + digits.length)];
-  const [old] = parted(digits, point);
-  const sign = point ?? (group === "." ? "," : ".");
-  const isGrouped = groups || (old.length > 3 ? /\D/.test(old) : group !== undefined);
+  const [old] = parted(digits, notation.point);
+  const isKnown = notation.point !== undefined || notation.group !== undefined;
+  const { point: knownPoint, group } = isKnown ? notation : notationIn([text]);
+  const point = knownPoint ?? (group === "." ? "," : ".");
+  const isGrouped =
+    /#[.,]##/.test(picture) || (old.length > 3 ? /\D/.test(old) : group !== undefined);
+  const separator = group ?? (point === "." ? "," : ".");
   const shift = shiftIn(after + before);
   const [whole, rest] = (Math.abs(value) * 10 ** shift + ROUNDS_UP)
     .toFixed(Math.max(0, decimals - shift))
     .split(".");
-  const grouped = whole!.replace(
-    /\B(?=(?:\d{3})+$)/g,
-    isGrouped ? (group ?? (sign === "." ? "," : ".")) : "",
-  );
-  const number = grouped + (rest ? sign + rest : "");
+  const grouped = whole!.replace(/\B(?=(?:\d{3})+$)/g, isGrouped ? separator : "");
+  const number = grouped + (rest ? point + rest : "");
   if (value < 0 === NEGATIVE.test(before)) return before + number + after;
-  return `${value < 0 ? "-" : ""}${before.replace(NEGATIVE, "")}${number}${after.replace(")", "")}`;
+  const positive = before.replace(NEGATIVE, "") + number + after.replace(")", "");
+  if (value >= 0) return positive;
+  return picture.includes("(") ? `(${positive})` : `-${positive}`;
 }
 
 /** The whole number and the decimals. */

@@ -61,11 +61,11 @@ export function changedResults(
     const result = resultAfter(findEarlier(key)!, formula, (cell, notation) => {
       const other = byCell.get(cell);
       if (!other || (other.field.isDeleted && !isDeleted))
-        return readShown(isDeleted)(cell, notation);
+        return readerFor(formula)(cell, notation);
       if (!results.has(other) && !begun.has(other)) needed.push(other);
       const written = results.get(other) ?? other.field.text;
       return figureIn(
-        textIn(isDeleted)(cell).replace(other.field.text, () => written),
+        textIn(cell, isDeleted).replace(other.field.text, () => written),
         notation,
       );
     });
@@ -85,11 +85,11 @@ function resultAfter(
   now: TableFormula,
   readCell: CellReader,
 ): string | undefined {
-  const { code, text, isDeleted } = old.field;
+  const { code, text } = old.field;
   const shown = figureIn(text, notationOf(old.table!));
   if (!now.field.isOpen || !shown) return undefined;
   for (const notationIn of [notationOf, bareNotationOf]) {
-    const earlier = workOut(old, readShown(isDeleted), notationIn(old.table!));
+    const earlier = workOut(old, readerFor(old), notationIn(old.table!));
     if (!earlier || !isShown(earlier, shown)) continue;
     const result = workOut(now, readCell, notationIn(now.table!));
     if (!result || Math.abs(result.value) > LARGEST) return undefined;
@@ -101,7 +101,7 @@ function resultAfter(
     ].find((each) => !picture && each(earlier) === shown.decimals);
     const decimals = decimalsIn?.(result) ?? shown.decimals;
     const figure = { value: result.value, decimals };
-    return withFigure(text, figure, notationOf(now.table!), /#[.,]##/.test(picture));
+    return withFigure(text, figure, notationOf(now.table!), picture);
   }
   return undefined;
 }
@@ -114,7 +114,7 @@ function isShown({ value, roundings }: Result, shown: Figure): boolean {
 /** How the numbers are written that somebody has written. */
 const notationOf = cached((table: XmlElement): Notation => {
   const cells = cellRowsOf(table).flat();
-  return notationIn(cells.filter((cell) => !formulaCellsIn(table).has(cell)).map(textIn(false)));
+  return notationIn(cells.filter((cell) => !formulaCellsIn(table).has(cell)).map(liveTextIn));
 });
 
 /** The same for a formula that takes "Q1" and "12 h" for texts, as some programs do. */
@@ -130,19 +130,18 @@ const liveTextIn = cached((cell: XmlElement): string =>
 );
 
 /** What a formula reads in a cell. A deleted one reads deleted cells, too, as those may come back together with it. */
-const textIn = (isDeleted: boolean) => (cell: XmlElement) =>
-  liveTextIn(cell) || (isDeleted ? paragraphsOf(cell).map(plainTextOf).join(" ") : "");
+function textIn(cell: XmlElement, isDeleted: boolean): string {
+  return liveTextIn(cell) || (isDeleted ? paragraphsOf(cell).map(plainTextOf).join(" ") : "");
+}
 
-const [liveFigures, deletedFigures] = [false, true].map((isDeleted) =>
-  cached((notation: Notation) =>
-    cached((cell: XmlElement) => figureIn(textIn(isDeleted)(cell), notation)),
-  ),
+const liveFiguresIn = cached((notation: Notation) =>
+  cached((cell: XmlElement) => figureIn(liveTextIn(cell), notation)),
 );
 
-const readShown =
-  (isDeleted: boolean): CellReader =>
-  (cell, notation) =>
-    (isDeleted ? deletedFigures : liveFigures)!(notation)(cell);
+function readerFor({ field: { isDeleted } }: TableFormula): CellReader {
+  return (cell, notation) =>
+    isDeleted ? figureIn(textIn(cell, true), notation) : liveFiguresIn(notation)(cell);
+}
 
 /** What functions make of the numbers that they are given. */
 const FUNCTIONS = new Map<string, (numbers: readonly number[]) => number>([
