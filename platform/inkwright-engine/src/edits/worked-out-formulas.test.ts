@@ -5,8 +5,8 @@ import { Session } from "../editor/commands/session.ts";
 import { addRow, removeRow } from "../editor/commands/tables.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
-import { decideAll, edit, openFixture, reopened } from "../testing/documents.ts";
-import { field, paragraph, table } from "../testing/docx-fixture.ts";
+import { decideAll, edit, open, openFixture, reopened } from "../testing/documents.ts";
+import { docxOf, field, paragraph, partsOf, table, zipOf } from "../testing/docx-fixture.ts";
 
 const formula = (code: string, result: string) => paragraph(field(code, result));
 
@@ -41,6 +41,9 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=(A1+A2)*19/100", ["3", "97", "x"], "19", "4", "19.19"],
   ["=AVERAGE(A1:A3)", ["3", "4", "8"], "5", "5", "5.67"],
   ["=MAX(A1:A3)+COUNT(A1:A3)", ["3", "(4)", "2"], "6", "-9", "5"],
+  ["=A2*A3/A1", ["3", "6", "2.00"], "4.00", "0.5", "24.00"],
+  ["=A2/A1", ["3", "1", ""], "0.33", "0", "0"],
+  ["=ROUND(A1*0.19,1)", ["3", "", ""], "0.6", "5.00", "1.00"],
   // Programs differ in how they write a result, and it goes on like that.
   ["=SUM(A1:A3)", ["3", "4.50", "2.50"], "10", "3.25", "10.25"],
   ["=SUM(A1:A3)", ["3", "4", "2"], "9.00", "5", "11.00"],
@@ -53,7 +56,6 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(A1:A3)", ["Q1", "3", "4"], "8", "5", "10"],
   // What isn't understood stays as it is.
   ["=SUM(A1:A3)", ["3", "4", "2"], "10", "5", "10"],
-  ["=A2/A1", ["3", "6", "2"], "2", "2", "2"],
   ["=IF(A1>2,1,0)", ["3", "6", "2"], "1", "1", "1"],
   ["=SUM(A1:A3", ["3", "6", "2"], "11", "1", "11"],
 ])(
@@ -179,6 +181,36 @@ test("a total of amounts follows them that another program only rounded after ad
   const { texts, write } = sessionOf(document);
   write("1.60", "100");
   expect(texts()[7]).toBe("20.17");
+});
+
+test.each([
+  ["LibreOffice/7.4.7.2$Linux_X86_64", "36.67"],
+  ["Another program", "36.66"],
+])("sums of shares that were rounded go on as %s adds them up", async (program, expected) => {
+  const shares = table([
+    ["10.00", "3", formula("=A1/B1", "3.33")],
+    ["10.01", "3", formula("=A2/B2", "3.34")],
+    ["Sum", "", formula("=sum C1:C2", "6.67")],
+  ]);
+  const properties = `<Properties><Application>${program}</Application></Properties>`;
+  const parts = { ...partsOf(docxOf([shares])), "docProps/app.xml": properties };
+  const { texts, write } = sessionOf(await open(zipOf(parts)));
+  write("10.01", "100.00");
+  expect(texts()[8]).toBe(expected);
+});
+
+test("a total is understood whose amounts were rounded before or after they were added up", async () => {
+  const statement = table([
+    ["10.00", "3", formula("=A1/B1", "3.33")],
+    ["10.00", "3", formula("=A2/B2", "3.33")],
+    ["Sum", "", formula("=sum C1:C2", "6.67")],
+    ["Twice", "", formula("=C3*2", "13.33")],
+    ["Paid", "4.00", formula("=C4-B5", "9.32")],
+  ]);
+  const { texts, write } = sessionOf(await openFixture([statement]));
+  write("4.00", "5.00");
+  expect(texts()[8]).toBe("6.67");
+  expect(texts()[14]).toBe("8.33");
 });
 
 test("the total is right at once where the agent changes an amount in a file that nobody has open", async () => {

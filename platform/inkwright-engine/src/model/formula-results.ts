@@ -1,5 +1,5 @@
 // Works out the formulas of tables: sums, products and the like of cells.
-import type { PackageState } from "../package/package.ts";
+import { type PackageState, partBytes } from "../package/package.ts";
 import { cached, type XmlElement } from "../xml/tree.ts";
 import { paragraphsOf } from "./blocks.ts";
 import {
@@ -27,6 +27,12 @@ interface Result extends Figure {
   readonly roundings: number;
 }
 
+/** What a formula shows, and what that was before it was rounded, if it was worked out here. */
+interface Written {
+  readonly text: string;
+  readonly value?: number;
+}
+
 /** Gives the number in a cell, if it has nothing else. */
 type CellReader = (cell: XmlElement, notation: Notation) => Figure | null;
 
@@ -49,7 +55,8 @@ export function changedResults(
     return table && old?.table && old.table !== table;
   });
   const byCell = new Map(changed.map((formula) => [formula.cell, formula]));
-  const results = new Map<TableFormula, string>();
+  const results = new Map<TableFormula, Written>();
+  const goesOnExactly = changed.length > 0 && isFromExactProgram(after);
   const begun = new Set<TableFormula>();
   const waiting = changed.toReversed();
   while (waiting.length > 0) {
@@ -63,20 +70,25 @@ export function changedResults(
       if (!other || (other.field.isDeleted && !isDeleted))
         return readerFor(formula)(cell, notation);
       if (!results.has(other) && !begun.has(other)) needed.push(other);
-      const written = results.get(other) ?? other.field.text;
-      return figureIn(
+      const { text: written, value } = results.get(other) ?? { text: other.field.text };
+      const figure = figureIn(
         textIn(cell, isDeleted).replace(other.field.text, () => written),
         notation,
       );
+      return figure && goesOnExactly && value !== undefined ? { ...figure, value } : figure;
     });
-    if (needed.length === 0 || begun.has(formula)) results.set(formula, result ?? text);
+    if (needed.length === 0 || begun.has(formula)) results.set(formula, result ?? { text });
     else {
       begun.add(formula);
       waiting.push(formula);
       for (const other of needed) waiting.push(other);
     }
   }
-  return new Map([...results].filter(([{ field }, text]) => text !== field.text));
+  return new Map(
+    [...results].flatMap(([formula, { text }]) =>
+      text === formula.field.text ? [] : [[formula, text]],
+    ),
+  );
 }
 
 /** What a formula gives after an edit, written like its result before; nothing if it isn't understood. */
@@ -84,7 +96,7 @@ function resultAfter(
   old: TableFormula,
   now: TableFormula,
   readCell: CellReader,
-): string | undefined {
+): Written | undefined {
   const { code, text } = old.field;
   const shown = figureIn(text, notationOf(old.table!));
   if (!now.field.isOpen || !shown) return undefined;
@@ -93,6 +105,9 @@ function resultAfter(
     if (!earlier || !isShown(earlier, shown)) continue;
     const result = workOut(now, readCell, notationIn(now.table!));
     if (!result || Math.abs(result.value) > LARGEST) return undefined;
+    // Who wrote the result may have rounded otherwise, which is no reason to change it while its cells are the same.
+    if (result.value === earlier.value && result.decimals === earlier.decimals)
+      return { text, value: result.value };
     const [, picture = ""] = /\\#\s*("[^"]*|\S+)/.exec(code) ?? [];
     // Some results have as many decimals as the cells, others only those that they need, or always the same.
     const decimalsIn = [
@@ -101,10 +116,24 @@ function resultAfter(
     ].find((each) => !picture && each(earlier) === shown.decimals);
     const decimals = decimalsIn?.(result) ?? shown.decimals;
     const figure = { value: result.value, decimals };
-    return withFigure(text, figure, notationOf(now.table!), picture);
+    const written = withFigure(text, figure, notationOf(now.table!), picture);
+    return { text: written, value: result.value };
   }
   return undefined;
 }
+
+/**
+ * Whether the program that a document comes from goes on with results as they were before rounding. It will do so again
+ * when it opens the file, and others add up what is shown, which may make a cent.
+ */
+function isFromExactProgram(state: PackageState): boolean {
+  const properties = partBytes(state, "docProps/app.xml");
+  return properties !== undefined && namesExactProgram(properties);
+}
+
+const namesExactProgram = cached((properties: Uint8Array) =>
+  /<(?:\w+:)?Application>(?:Libre|Open)Office/.test(new TextDecoder().decode(properties)),
+);
 
 function isShown({ value, roundings }: Result, shown: Figure): boolean {
   const error = 0.501 / 10 ** shown.decimals + 0.005 * roundings;
@@ -152,7 +181,13 @@ const FUNCTIONS = new Map<string, (numbers: readonly number[]) => number>([
   ["min", (numbers) => (numbers.length > 0 ? numbers.reduce((a, b) => Math.min(a, b)) : 0)],
   ["max", (numbers) => (numbers.length > 0 ? numbers.reduce((a, b) => Math.max(a, b)) : 0)],
   ["count", (numbers) => numbers.length],
+  ["round", ([value = 0, decimals = 0]) => rounded(value, decimals)],
 ]);
+
+function rounded(value: number, decimals: number): number {
+  const unit = 10 ** decimals;
+  return (Math.sign(value) * Math.round((Math.abs(value) + ROUNDS_UP) * unit)) / unit;
+}
 
 function sumOf(numbers: readonly number[]): number {
   return numbers.reduce((a, b) => a + b, 0);
@@ -169,7 +204,7 @@ const TOKEN = /\d+(?:[.,]\d+)?|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
 
 /**
  * What a formula gives; nothing if it has more in it than is known here. Each formula that is known has a result
- * whatever its cells read, so it doesn't divide by them.
+ * whatever its cells read, also while somebody is typing there: a share of nothing is 0.
  */
 function workOut(
   formula: TableFormula,
@@ -230,9 +265,8 @@ function workOut(
     let value = factor();
     while (tokens[at] === "*" || tokens[at] === "/") {
       const divides = tokens[at++] === "/";
-      if (divides && !/^\d/.test(tokens[at] ?? "")) return Number.NaN;
       const other = factor();
-      value = divides ? value / other : value * other;
+      value = divides && other !== 0 ? value / other : value * other;
     }
     return value;
   }
