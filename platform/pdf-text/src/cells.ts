@@ -68,8 +68,10 @@ function pieceAbove(
     one
       .between(piece.left, piece.right)
       .filter(({ baseline }) => piece.baseline - baseline > 0.5 * piece.size);
-  const nearest = earlier.findLast((one) => piecesAbove(one).length > 0);
-  const [above, second] = nearest ? piecesAbove(nearest) : [];
+  let nearest: Piece[] = [];
+  for (let at = earlier.length - 1; at >= 0 && nearest.length === 0; at--)
+    nearest = piecesAbove(earlier[at]!);
+  const [above, second] = nearest;
   if (!above || second) return;
   if (line.between(above.left, above.right).some((other) => other !== piece)) return;
   const size = Math.max(above.size, piece.size);

@@ -91,7 +91,7 @@ function areColumns(left: readonly Line[], right: readonly Line[], x: number): b
   const counts = [before, after].map((side) => side.filter(Boolean).length);
   if (Math.min(...counts) < MIN_LINES) return false;
   const pairs = before.flatMap((piece, index) => (piece && after[index] ? index : []));
-  const { isApart, turns } = drawingOf(left.flat(), right.flat());
+  const { isApart, turns } = drawingOf([...left, ...right].flat(), x);
   const [wrappedBefore, wrappedAfter] = [wrappedLines(before), wrappedLines(after)];
   const proseSides = [wrappedBefore, wrappedAfter].filter((wrapped, side) => {
     const isMuch = ({ size }: Set<number>) => size >= 0.35 * counts[side]!;
@@ -131,19 +131,26 @@ function wrappedLines(side: readonly (Piece | undefined)[], isNext = readsOn): S
   return wrapped;
 }
 
-/** How often the drawing changes sides, and whether most of each side is drawn in one go. */
-function drawingOf(left: readonly Piece[], right: readonly Piece[]) {
-  const isRight = new Set(right);
-  const sides = [...left, ...right]
-    .sort((a, b) => a.first - b.first)
-    .map((one) => isRight.has(one));
-  const longest = { left: 0, right: 0 };
-  let turns = 0;
+/** What stands on one side of a gutter: how many pieces, and how many of them are drawn in one go at most. */
+interface Side {
+  count: number;
+  longest: number;
+}
+
+/** How often the drawing changes sides of a gutter, and whether most of each side is drawn in one go. */
+function drawingOf(pieces: readonly Piece[], x: number) {
+  const sides = [
+    { count: 0, longest: 0 },
+    { count: 0, longest: 0 },
+  ] as [Side, Side];
+  let turns = -1;
   let streak = 0;
-  for (const [index, side] of sides.entries()) {
-    if (index > 0 && side !== sides[index - 1]) [turns, streak] = [turns + 1, 0];
-    const name = side ? "right" : "left";
-    longest[name] = Math.max(longest[name], ++streak);
+  let last: Side | undefined;
+  for (const { left } of pieces.toSorted((a, b) => a.first - b.first)) {
+    const side = left < x ? sides[0] : sides[1];
+    if (side !== last) [turns, streak, last] = [turns + 1, 0, side];
+    side.count++;
+    side.longest = Math.max(side.longest, ++streak);
   }
-  return { turns, isApart: longest.left > 0.7 * left.length && longest.right > 0.7 * right.length };
+  return { turns, isApart: sides.every(({ count, longest }) => longest > 0.7 * count) };
 }

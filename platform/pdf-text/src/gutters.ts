@@ -76,6 +76,7 @@ export function withGutters<Own extends Text>(
 
 /** Whether a row has something in more than one of these strips or columns. */
 export function areSideBySide(strips: readonly Pick<Strip, "rows">[]): boolean {
+  if (strips.length < 2) return false;
   const seen = new Set<number>();
   return strips.some(({ rows }) => {
     const isSeen = rows.values().some((row) => seen.has(row));

@@ -50,7 +50,7 @@ export function inColumns(
   const withAllApart = (row: Row) =>
     withHeadingsApart(row).flatMap((piece) => cut.get(piece) ?? piece);
   const parted = [...lines, ...rows].map(withAllApart);
-  const { columns: strips } = columnsIn(parted, lines.length);
+  const strips = wide.length > 0 ? columnsIn(parted, lines.length).columns : found;
   const columns =
     lines.length > 0 ? withSidesJoined(strips, lines.length) : withWordsJoined(strips);
   return {

@@ -23,15 +23,26 @@ export function firstFrom<Item>(
 }
 
 /** Where the letters of a text begin, from its start. Those of right-to-left scripts count as one. */
-export function edgesOf({ text, length, letterEnds }: DrawnText): number[] {
-  if (isRightToLeft({ text })) return [0, ...Array(text.length - 1).fill(length / 2), length];
+export function edgesOf(drawn: DrawnText): number[] {
+  const edgeAt = edgeFinder(drawn);
+  return Array.from({ length: drawn.text.length + 1 }, (_, index) => edgeAt(index));
+}
+
+/** Where the spaces at the end of a text begin, from its start. */
+export function endOfLetters(drawn: DrawnText): number {
+  return edgeFinder(drawn)(drawn.text.trimEnd().length);
+}
+
+function edgeFinder({ text, length, letterEnds }: DrawnText): (index: number) => number {
+  if (isRightToLeft({ text }))
+    return (index) => (index === 0 ? 0 : index < text.length ? length / 2 : length);
   const letters = text.trimEnd().length;
   const isExact = letterEnds && letterEnds.length >= letters && letterEnds.length <= text.length;
-  return Array.from({ length: text.length + 1 }, (_, index) => {
+  return (index) => {
     if (index === 0) return 0;
     if (isExact) return letterEnds[index - 1] ?? length;
     return (Math.min(index, letters) * length) / letters;
-  });
+  };
 }
 
 /** Cuts a text before these letters. `markOf` tells what is special about a part. */
