@@ -194,8 +194,12 @@ test.each([
   ]);
   const properties = `<Properties><Application>${program}</Application></Properties>`;
   const parts = { ...partsOf(docxOf([shares])), "docProps/app.xml": properties };
-  const { texts, write } = sessionOf(await open(zipOf(parts)));
+  const { session, texts, goTo, write } = sessionOf(await open(zipOf(parts)));
   write("10.01", "100.00");
+  expect(texts()[8]).toBe(expected);
+  goTo("10.00");
+  session.run(removeRow);
+  session.travel("undo");
   expect(texts()[8]).toBe(expected);
 });
 

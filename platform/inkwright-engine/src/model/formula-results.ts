@@ -50,10 +50,14 @@ export function changedResults(
   after: PackageState,
   findEarlier: FormulaFinder,
 ): ReadonlyMap<TableFormula, string> {
-  const changed = formulasOf(after).filter(({ field, table }) => {
-    const old = findEarlier(field.key);
-    return table && old?.table && old.table !== table;
-  });
+  const formulas = formulasOf(after);
+  const changedTables = new Set(
+    formulas.flatMap(({ field, table }) => {
+      const old = findEarlier(field.key);
+      return table && old?.table && old.table !== table ? table : [];
+    }),
+  );
+  const changed = formulas.filter(({ table }) => table && changedTables.has(table));
   const byCell = new Map(changed.map((formula) => [formula.cell, formula]));
   const results = new Map<TableFormula, Written>();
   const goesOnExactly = changed.length > 0 && isFromExactProgram(after);
@@ -65,7 +69,7 @@ export function changedResults(
     const { key, text, isDeleted } = formula.field;
     /** The formulas that have to be worked out first. In a circle, one of them is taken as it shows. */
     const needed: TableFormula[] = [];
-    const result = resultAfter(findEarlier(key)!, formula, (cell, notation) => {
+    const readCell: CellReader = (cell, notation) => {
       const other = byCell.get(cell);
       if (!other || (other.field.isDeleted && !isDeleted))
         return readerFor(formula)(cell, notation);
@@ -76,7 +80,11 @@ export function changedResults(
         notation,
       );
       return figure && goesOnExactly && value !== undefined ? { ...figure, value } : figure;
-    });
+    };
+    const old = findEarlier(key);
+    const result = old?.table
+      ? resultAfter(old, formula, readCell)
+      : resultBehind(formula, readCell);
     if (needed.length === 0 || begun.has(formula)) results.set(formula, result ?? { text });
     else {
       begun.add(formula);
@@ -120,6 +128,15 @@ function resultAfter(
     return { text: written, value: result.value };
   }
   return undefined;
+}
+
+/** What a new formula shows, and what that was before rounding. The sum above it may go on with that. */
+function resultBehind(formula: TableFormula, readCell: CellReader): Written | undefined {
+  const { text } = formula.field;
+  const notation = notationOf(formula.table!);
+  const shown = figureIn(text, notation);
+  const result = workOut(formula, readCell, notation);
+  return shown && result && isShown(result, shown) ? { text, value: result.value } : undefined;
 }
 
 /**
