@@ -16,6 +16,8 @@ export interface RevisionEntry extends UnplacedRevision {
   /** The start of the text that it concerns. */
   context: string;
   pointer?: string;
+  /** Set when it concerns only the break behind the paragraph that `context` begins. */
+  isBreak?: true;
 }
 
 /** The tracked changes that one block shows. Those that no block shows have a group without `id`. */
@@ -62,16 +64,17 @@ export function revisionsByBlock(model: DocxReadModel): BlockGroup[] {
 }
 
 function collectBlocks(blocks: readonly Block[], entries: RevisionEntry[]): void {
-  function addOwn(holder: { pointer: string; changes: TrackedChange[] }, context = "") {
-    for (const change of holder.changes) entries.push(changeEntry(change, context, holder.pointer));
+  function addOwn(holder: { pointer: string; changes: TrackedChange[] }) {
+    for (const change of holder.changes) entries.push(changeEntry(change, "", holder.pointer));
   }
   function addAttributes(holder: { pointer: string; revisions: BlockRevision[] }, context = "") {
     for (const each of holder.revisions) entries.push(revisionEntry(each, context, holder.pointer));
   }
   for (const block of blocks) {
     const context = block.kind === "paragraph" ? segmentsText(block.segments) : "";
-    addOwn(block, context);
-    if (block.kind === "paragraph") entries.push(...segmentEntries(block));
+    if (block.kind === "paragraph") {
+      entries.push(...breakEntries(block, context), ...segmentEntries(block));
+    } else addOwn(block);
     addAttributes(block, context);
     for (const row of block.kind === "table" ? block.rows : []) {
       addOwn(row);
@@ -82,6 +85,11 @@ function collectBlocks(blocks: readonly Block[], entries: RevisionEntry[]): void
       }
     }
   }
+}
+
+/** The changes of a paragraph that none of its text carries. */
+function breakEntries({ changes, pointer }: ParagraphBlock, context: string): RevisionEntry[] {
+  return changes.map((change) => ({ ...changeEntry(change, context, pointer), isBreak: true }));
 }
 
 /** One entry for each change that the segments carry, with the text of all that carry it. */

@@ -165,7 +165,7 @@ function revisionFinder(model: DocxReadModel) {
     const found = groups.get(blockId) ?? [];
     const changes = found.length > 0 ? paragraphsIn(blocks).flatMap((each) => each.revisions) : [];
     const propertiesById = new Map(changes.map(({ id, properties }) => [id, properties]));
-    return found.map(({ id, context, pointer: _, ...revision }) => {
+    return found.map(({ id, context, pointer: _, isBreak: __, ...revision }) => {
       const properties = propertiesById.get(id);
       return { ...revision, text: context, ...(properties && { properties }) };
     });

@@ -1092,6 +1092,18 @@ test("a moved paragraph is listed at both places, and decided as one", async () 
   expect((await use("read")).match(/Pets/g)).toHaveLength(1);
 });
 
+test("a clause that somebody has typed behind another isn't listed as if both were new", async () => {
+  const clauses = [
+    paragraph("Sheet 2087", `<w:rPr><w:ins ${attributed(ann(1))}/></w:rPr>`),
+    paragraph(inserted("Let until June", ann(2))),
+  ];
+  const { use } = toolsOn(docxOf([...clauses, paragraph("End")]));
+  expect((await use("list-revisions")).match(/(?<=:\d\d: ).*/g)).toEqual([
+    'only the paragraph break after "Sheet 2087"',
+    '"Let until June"',
+  ]);
+});
+
 test("rows are removed by their cells, once each and as tracked changes", async () => {
   const rows = [
     ["Ann", "€40"],

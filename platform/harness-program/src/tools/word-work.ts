@@ -183,8 +183,8 @@ export const WORD_WORK = {
     const lines = (await document.revisionsByBlock()).flatMap((group) => [
       group.id ? `Block ${group.id}: ${onOneLine(group.text)}` : "In no block:",
       ...group.revisions.map(
-        ({ id, type, author = "an unnamed author", date, context }) =>
-          `- id ${id}, ${type} by ${author}${date ? ` on ${date}` : ""}: ${JSON.stringify(context)}`,
+        ({ id, type, author = "an unnamed author", date, context, isBreak }) =>
+          `- id ${id}, ${type} by ${author}${date ? ` on ${date}` : ""}: ${isBreak ? "only the paragraph break after " : ""}${JSON.stringify(context)}`,
       ),
     ]);
     return lines.join("\n") || `The body of ${name} has no tracked changes.`;

@@ -283,12 +283,16 @@ function paragraphRevisions(paragraph: XmlElement): readonly Revision[] {
   const found: Revision[] = [];
   let open: OpenRevision[] = [];
 
-  /** Extends the ranges that these marks belong to. A piece with width ends all other ranges. */
+  /**
+   * Extends the ranges that these marks belong to. A piece with width ends all other ranges. An empty run
+   * begins none: some programs insert one with each comment, and there is nothing to decide about it.
+   */
   function step(marks: readonly XmlElement[], piece: Piece | null) {
-    const continued = marks.map((mark) => {
+    const continued = marks.flatMap((mark) => {
       const fresh = begin(mark, paragraph);
       const stretch = open.find((each) => isLike(each, fresh)) ?? fresh;
       if (stretch === fresh) {
+        if (piece && isEmptyRun(piece)) return [];
         found.push(fresh);
         open.push(fresh);
       } else if (!stretch.marks.includes(mark)) stretch.marks = [...stretch.marks, mark];
@@ -321,6 +325,10 @@ function inlineParentsOf(paragraph: XmlElement): Iterable<XmlElement> {
   const wrappers = new Set(piecesOf(paragraph).flatMap((piece) => piece.wrappers));
   if (!wrappers.values().some(({ name }) => name === "w:sdt")) return [];
   return [paragraph, ...wrappers.values().map((each) => child(each, "w:sdtContent") ?? each)];
+}
+
+function isEmptyRun({ element }: Piece): boolean {
+  return element.name === "w:r";
 }
 
 function marksOf(piece: Piece): XmlElement[] {

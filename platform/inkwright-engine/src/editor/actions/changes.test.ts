@@ -51,6 +51,11 @@ test.each([
     ["insertion Name\nAnna\nBen"],
   ],
   [
+    "the empty run that some programs insert beside a comment",
+    [paragraph(["Rent", inserted("<w:r><w:rPr/></w:r>", by("Ann")), inserted("!", by("Ben"))])],
+    ["insertion !"],
+  ],
+  [
     "a word that was typed with a pause",
     [paragraph([inserted("Hel", by("Ann")), inserted("lo", by("Ann"))])],
     ["insertion Hello"],
