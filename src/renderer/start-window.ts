@@ -7,6 +7,7 @@ import { followAllowance } from "./account/allowance.ts";
 import { startAppNotices } from "./account/app-notices.ts";
 import { openMenuSettings, restartToUpdate } from "./account/menu-commands.ts";
 import { privacy } from "./account/privacy-notice.ts";
+import { isAdmitted } from "./account/sign-in.ts";
 import { type AgentsChange, routeAppEvents } from "./app-events.ts";
 import { selectedCanvas } from "./canvas/canvas-store.ts";
 import { startCanvas } from "./canvas/start-canvas.ts";
@@ -101,10 +102,11 @@ function reviveReturnedJobs(whileRunning: WhileRunning): () => void {
 function fetchStatuses(whileRunning: WhileRunning): void {
   const ipc = desktop();
   ipc.getAuthStatus().then(
-    whileRunning(authStatus.set),
+    // Whoever was let in by an announced status may have edits by now, so only another announcement ends that.
+    whileRunning((status) => authStatus.update((announced) => announced ?? status)),
     whileRunning((error) => {
       reportIpcError("getAuthStatus", error);
-      authError.set(describeError(error));
+      if (!isAdmitted.get()) authError.set(describeError(error));
     }),
   );
   ipc.getModelAuthStatus().then(whileRunning(modelAuthStatus.set), reportAs("getModelAuthStatus"));

@@ -90,8 +90,9 @@ function readRefreshed(
   { ok, status, statusText, text }: Reply,
 ): RefreshedTokens | undefined {
   const message = `Token refresh failed (${status})`;
-  // A server in trouble says nothing about the sign-in.
-  const failure = status < 500 ? new RefreshRefusedError(message) : new Error(message);
+  // A server that is in trouble or has too much to do says nothing about the sign-in.
+  const isBusy = status >= 500 || status === 408 || status === 429;
+  const failure = isBusy ? new Error(message) : new RefreshRefusedError(message);
   const mayBeRefusal = status === 400 || status === 401;
   if (!ok && !mayBeRefusal) throw failure;
 

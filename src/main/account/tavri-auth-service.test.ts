@@ -60,7 +60,7 @@ test("signs in, reports the account, opens the services, and signs out", async (
   expect(await service.getStatus()).toEqual(NOT_SIGNED_IN);
   await expect(service.assertSignedIn()).rejects.toThrow("sign in before starting a task.");
   await expect(service.viewerToken()).rejects.toThrow("sign in to open a PDF.");
-  expect(told).toEqual([]);
+  expect(told).toEqual(["out"]);
 
   const status = await service.signIn();
   expect(Object.keys(status)).toEqual(["signedIn", "expiresAt", "account", "identity", "required"]);
@@ -77,12 +77,12 @@ test("signs in, reports the account, opens the services, and signs out", async (
   const gateway = service.aiGatewaySession();
   expect(gateway?.endpoint).toBe(services.origin);
   expect(await gateway?.token()).toBe(await service.viewerToken());
-  expect(told).toEqual(["in"]);
+  expect(told).toEqual(["out", "in"]);
 
   await service.signOut();
   await service.signOut();
   expect(service.currentStatus()).toEqual(NOT_SIGNED_IN);
-  expect(told).toEqual(["in", "out"]);
+  expect(told).toEqual(["out", "in", "out"]);
 
   // A folder in the file's place is something that can't be deleted so.
   await service.signIn();
@@ -100,6 +100,7 @@ test("until the server has answered, the stored sign-in counts", async () => {
   const cases = [
     { fault: { kind: "drop", afterBytes: 0 }, stays: true },
     { fault: { kind: "refuse", status: 503 }, stays: true },
+    { fault: { kind: "refuse", status: 429 }, stays: true },
     { fault: { kind: "refuse", status: 404 }, stays: false },
   ] as const;
   for (const { fault, stays } of cases) {
@@ -107,7 +108,7 @@ test("until the server has answered, the stored sign-in counts", async () => {
     const next = afterRestart();
     const told = vi.fn();
     next.onStatusChanged(told);
-    expect(next.announcedStatus()).toMatchObject({ signedIn: true, required: true, identity });
+    expect(next.currentStatus()).toMatchObject({ signedIn: true, required: true, identity });
     await expect(next.getStatus()).rejects.toThrow();
     expect(next.currentStatus().signedIn).toBe(stays);
     expect(told.mock.calls).toEqual(stays ? [] : [[NOT_SIGNED_IN]]);

@@ -77,7 +77,7 @@ export class TavriAuthService {
   readonly #logger: Logger;
   readonly #env: Environment;
   readonly #options: TavriAuthOptions;
-  readonly #statuses = new StatusEmitter(SIGNED_OUT);
+  readonly #statuses = new StatusEmitter<TavriAuthStatus>();
   readonly #refusals = new StatusEmitter<TavriRefusal>();
   /** When each product's latest refusal came or was emitted. */
   readonly #refusedAt = new Map<TavriProductName, number>();
@@ -110,11 +110,6 @@ export class TavriAuthService {
     const hosts = this.#hosts({ headless: true, logger: this.#logger, scopes: DEFAULT_SCOPES });
     const stored = silentCredentials(buildOAuthConfig(hosts));
     return stored ? { ...describeSession(stored), required: true } : this.#status;
-  }
-
-  /** The current status, for a caller who tells it to all who listen. Only what differs from it is emitted then. */
-  announcedStatus(): TavriAuthStatus {
-    return this.#statuses.note(this.currentStatus());
   }
 
   onStatusChanged(listener: (status: TavriAuthStatus) => void): () => void {

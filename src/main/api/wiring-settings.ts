@@ -85,7 +85,7 @@ export function createSettingsMethods(services: SettingsServices): SettingsMetho
 
     getAuthStatus() {
       // Pages show nothing before they have a status, and the server may take long to confirm it.
-      const status = auth.announcedStatus();
+      const status = auth.currentStatus();
       if (status.signedIn) broadcast({ type: "auth-changed", status });
       return auth.getStatus();
     },

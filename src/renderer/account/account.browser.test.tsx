@@ -47,6 +47,40 @@ test("a status that can't be read is shown by the gate, and read again", async (
   expect(page.getByTestId("toast").query()).toBeNull();
 });
 
+test("a late answer that ends the sign-in leaves a document with edits on screen", async () => {
+  const answer = Promise.withResolvers<TavriAuthStatus>();
+  const desktop = await open(SIGNED_IN, {
+    getAuthStatus: () => answer.promise,
+    settleEdits: () => ({ status: "kept" }),
+  });
+  desktop.emit({ type: "auth-changed", status: SIGNED_IN });
+  await text("Task a").click();
+  desktop.emit({
+    type: "external-document-open-requested",
+    agentId: "a",
+    docPath: "a.pdf",
+    readOnly: false,
+  });
+  await shows("a.pdf");
+  desktop.emit({ type: "auth-changed", status: SIGNED_OUT });
+  answer.resolve(SIGNED_OUT);
+  await expect.poll(() => desktop.settleEdits.mock.settledResults).toHaveLength(1);
+  await shows("a.pdf");
+  expect(button("Sign in to Veltrane Tavri").query()).toBeNull();
+});
+
+test("a start without a server leaves no error for a later sign-in", async () => {
+  const answer = Promise.withResolvers<TavriAuthStatus>();
+  const desktop = await open(SIGNED_IN, { getAuthStatus: () => answer.promise });
+  desktop.emit({ type: "auth-changed", status: SIGNED_IN });
+  await shows("Task a");
+  answer.reject(new Error("Offline."));
+  await expect.poll(() => console.error).toHaveBeenCalled();
+  desktop.emit({ type: "auth-changed", status: SIGNED_OUT });
+  await expect.element(button("Sign in to Veltrane Tavri")).toBeVisible();
+  expect(text("Offline.").query()).toBeNull();
+});
+
 test("a double click starts one sign-in, and of two only the second counts", async () => {
   const desktop = await open(SIGNED_OUT);
   const [first, second] = [Promise.withResolvers<never>(), Promise.withResolvers<never>()];
