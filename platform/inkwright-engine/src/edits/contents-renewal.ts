@@ -48,20 +48,21 @@ function withHeading(
   const end = title.at(-1)!.end;
   if (end - begin !== line.length) return paragraph;
   const numberBefore = (text: string) => line.slice(0, line.length - text.length).trim();
+  // Who deletes a title to write another one leaves none for a while, and the line goes on with the next.
+  const isWrittenAnew = earlier?.text === "" && earlier.isTitle;
   const texts = [heading, earlier].flatMap((each) => (each?.text ? spellingsOf(each.text) : []));
-  const repeated = texts.filter((each) => line.endsWith(each));
+  const repeated = isWrittenAnew ? [] : texts.filter((each) => line.endsWith(each));
   // A heading that has lost its first words is itself the end of what it was.
   const text =
     repeated.find((each) => ["", formOf(heading.number)].includes(formOf(numberBefore(each)))) ??
-    repeated[0] ??
+    repeated.toSorted((a, b) => b.length - a.length)[0] ??
     wordsBehind(earlier, line);
   if (text === undefined) return paragraph;
   const number = numberBefore(text);
-  // Who deletes a title to write another one leaves none for a while, and the line goes on with the next.
   const isRenamed =
     heading.text !== "" &&
     !spellingsOf(heading.text).includes(text) &&
-    (repeated.length > 0 || (earlier?.text === "" && earlier.isTitle));
+    (repeated.length > 0 || isWrittenAnew);
   const range = { begin: end - text.length, end };
   const renamed = isRenamed
     ? replaceRange(paragraph, range, heading.text, editing).paragraph

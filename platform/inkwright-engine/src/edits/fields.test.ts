@@ -603,6 +603,16 @@ test.each<[string, (session: Session, at: (text: string) => number) => void, str
     },
     ["1. Pets", "2. Rent and costs", "3. End"],
   ],
+  [
+    "a title that is written anew from the last letter of the old one on",
+    (session, at) => {
+      const key = at("Term");
+      session.select({ anchor: { key, offset: 0 }, head: { key, offset: 4 } });
+      session.run(deleteBeside("backward", "character"));
+      for (const letter of "moving") session.type(letter);
+    },
+    ["1. moving", "2. Rent and costs", "3. End"],
+  ],
 ])("a table of contents without fields for its pages follows %s", async (_, change, expected) => {
   const styles =
     '<w:style w:type="paragraph" w:styleId="Title1"><w:name w:val="heading 1"/></w:style>';
