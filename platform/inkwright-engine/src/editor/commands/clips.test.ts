@@ -526,7 +526,9 @@ test.each<[string, string[][], number, string[], string[]]>([
     ["x\t1", ""],
     ["a", "b", "x", "1"],
   ],
-  ["go into the cells from the caret on", [["a", "b", "c"]], 1, ["x\t1"], ["a", "x", "1"]],
+  ["go into empty cells from the caret on", [["a", "", ""]], 1, ["x\t1"], ["a", "x", "1"]],
+  ["replace no cells with text", [["a", "b", "c"]], 1, ["x\t1"], ["a", "bx\t1", "c"]],
+  ["stay text when it is a single one among others", [["a", "b"]], 0, ["x\t1"], ["ax\t1", "b"]],
   ["stay text where they have other columns", [["a", "b"]], 0, ["x\t1\t2"], ["ax\t1\t2", "b"]],
   ["stay text beside lines without tabs", [["a", "b"]], 0, ["x\t1", "y"], ["ax\t1", "y", "b"]],
 ])("rows that were copied as text %s", async (_, rows, at, lines, expected) => {

@@ -197,6 +197,11 @@ function pasteTabbed(
       contentOfText(text).map((each) => ({ ...each, run: element("w:r"), wrappers: [] })),
       editing,
     );
+  const chosen = new Set(
+    selectedStretches(snapshot)
+      .filter(isWholeParagraph)
+      .map(({ paragraph }) => paragraph),
+  );
   return (
     pasteTexts(snapshot, texts, editing) ??
     pasteCells(
@@ -204,11 +209,15 @@ function pasteTabbed(
       tableOf(texts.map((row) => row.map((text) => [paragraphOf(text)]))),
       true,
       editing,
+      (cell) => isEmpty(cell) || paragraphsOf(cell).every((each) => chosen.has(each)),
     )
   );
 }
 
-/** Puts texts for all columns into new rows, which look like that of the caret and stand where `pasteRows` puts others. */
+/**
+ * Puts texts for all columns into new rows, which look like that of the caret and stand where `pasteRows` puts others.
+ * A single line may just be words with a tab, unless it follows such rows or goes into an empty one.
+ */
 function pasteTexts(
   snapshot: Snapshot,
   texts: readonly (readonly string[])[],
@@ -219,7 +228,9 @@ function pasteTexts(
   if (!place || gridOf(place.table).length !== texts[0]!.length) return undefined;
   const { followsRows = false } = selection;
   const { table, row } = place;
-  const count = texts.length - (!followsRows && isEmpty(row) ? 1 : 0);
+  const fillsRow = !followsRows && isEmpty(row);
+  if (texts.length === 1 && !followsRows && !fillsRow) return undefined;
+  const count = texts.length - (fillsRow ? 1 : 0);
   const longer = insertRow(table, row.key, followsRows ? "below" : "above", editing, count);
   const from = rowsOf(table).indexOf(row) + (followsRows ? 1 : 0);
   const targets = rowsOf(longer).slice(from, from + texts.length);
@@ -411,14 +422,15 @@ function pasteRows(snapshot: Snapshot, pasted: XmlElement, editing: Editing): Sn
 
 /**
  * Puts the figures in a table's cells into as many others, from the first selected one on, in place of what is in
- * these. Nothing where the selection reaches beyond the table, where there are too few, or if a cell holds more than a
- * paragraph.
+ * these. Nothing where the selection reaches beyond the table, where there are too few that may be replaced, or if a
+ * cell holds more than a paragraph.
  */
 function pasteCells(
   snapshot: Snapshot,
   pasted: XmlElement,
   joins: boolean,
   editing: Editing,
+  mayReplace = (_cell: XmlElement) => true,
 ): Snapshot | undefined {
   const [first, ...others] = selectedStretches(snapshot);
   const start = first && { ...snapshot, selection: caretAt(first.paragraph.key, 0) };
@@ -436,7 +448,9 @@ function pasteCells(
     const from = cells.findIndex((cell) => columnAt(targets[index]!, cell) === column);
     return cellsOf(row).map((source, offset) => ({ source, target: cells[from + offset] }));
   });
-  const fits = pairs.every(({ source, target }) => target && [source, target].every(isSingle));
+  const fits = pairs.every(
+    ({ source, target }) => target && mayReplace(target) && [source, target].every(isSingle),
+  );
   if (!fits || pairs.length === 0) return undefined;
   return pairs.reduce<Snapshot | undefined>((current, { source, target }) => {
     const [paragraph] = blocksOf(target!);
