@@ -133,15 +133,19 @@ export function referenceReturner(
     if (!hasList(before, id)) return undefined;
     const [old, now] = [listReaderOf(before), listReaderOf(current)];
     const present = new Map(allParagraphsOf(current).map((each) => [each.key, each]));
-    const ids = allParagraphsOf(before).flatMap((each) => {
-      const item = old(each)?.numId === id && present.get(each.key);
-      return (item && now(item)?.numId) || [];
+    const items = allParagraphsOf(before).flatMap((each) => {
+      const [was, remaining] = [old(each)?.numId, present.get(each.key)];
+      const is = was && remaining && now(remaining)?.numId;
+      return is ? [{ was, is }] : [];
     });
-    const [most] = [...Map.groupBy(ids, (each) => each)].sort(
+    const own = items.filter(({ was }) => was === id);
+    const [most] = [...Map.groupBy(own, ({ is }) => is)].sort(
       ([, a], [, b]) => b.length - a.length,
     );
     if (most) return most[0];
-    return isSameXml(listIn(source, id), listIn(returner.state, id)) ? id : undefined;
+    const isAnothers = items.some(({ is }) => is === id);
+    const isSame = isSameXml(listIn(source, id), listIn(returner.state, id));
+    return isSame && !isAnothers ? id : undefined;
   }
 
   /** Brings a list along. What is none to a reader doesn't become one. */
