@@ -109,8 +109,11 @@ test("an error box shows in the window that is open", async () => {
   await seen;
 });
 
-test("Enter closes a notice, unless the person was typing when it appeared", async () => {
+test("Enter closes a notice and does nothing else, unless the person was typing when it appeared", async () => {
   const { keyboard } = driver.page;
+  await window.page.runScript(
+    "globalThis.text = document.body.appendChild(document.createElement('textarea')); text.focus(); 0",
+  );
   const clock = await stopPageClock((script) => driver.page.evaluate(script));
   const seen = host.shell.dialogs.showErrorBox("Desk cannot go on", "The disk is gone.");
   const box = driver.page.getByRole("alertdialog", { name: "Desk cannot go on" });
@@ -122,6 +125,9 @@ test("Enter closes a notice, unless the person was typing when it appeared", asy
   }
   await keyboard.press("Enter");
   await seen;
+  await keyboard.type("x");
+  await expect.poll(() => window.page.runScript("text.value")).toBe("x");
+  await window.page.runScript("text.remove(); 0");
   await clock.goOn();
 });
 
