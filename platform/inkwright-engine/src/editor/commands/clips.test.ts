@@ -543,6 +543,19 @@ test.each<[string, string[][], number, string[], string[]]>([
   }
 });
 
+test("rows that are copied as text one after the other stand in this order", async () => {
+  const { document, session, select } = await sessionOn([
+    table([
+      ["a", "b"],
+      ["", ""],
+    ]),
+    paragraph(),
+  ]);
+  select([2]);
+  for (const line of ["x\t1", "y\t2", "z\t3"]) session.run(pasteLines([line]));
+  expect(await textsOf(document)).toEqual(["a", "b", "x", "1", "y", "2", "z", "3", ""]);
+});
+
 test.each<EditorMode>(["edit", "review"])(
   "figures go from cells into the rows that are left when one was deleted in %s mode",
   async (mode) => {
