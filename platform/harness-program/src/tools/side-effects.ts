@@ -20,11 +20,17 @@ export async function tellingOtherBlocks(
 ): Promise<string> {
   const known = new Set((await textsOf(document)).map(({ id }) => id));
   const outcome = await work();
-  const others = (await textsOf(document)).filter(
-    ({ id }) => !known.has(id) && !outcome.includes(blockTarget(name, 0, id)),
+  const isNamed = ({ id }: BlockSummary) => outcome.includes(blockTarget(name, 0, id));
+  const now = await textsOf(document);
+  const others = now.filter((block) => !known.has(block.id) && !isNamed(block));
+  if (others.length > MAX_CHANGED_SHOWN) return outcome;
+  // A new text takes the id of the first block that reads the same, and the last of these gets another one.
+  const changed = others.filter(
+    ({ markdown }) =>
+      !now.some((each) => each.markdown === markdown && known.has(each.id) && isNamed(each)),
   );
-  if (others.length === 0 || others.length > MAX_CHANGED_SHOWN) return outcome;
-  const lines = others.map(
+  if (changed.length === 0) return outcome;
+  const lines = changed.map(
     ({ id, markdown }) =>
       `- ${blockTarget(name, 0, id)} reads ${JSON.stringify(onOneLine(markdown))}`,
   );

@@ -1123,6 +1123,28 @@ test("rows are removed by their cells, once each and as tracked changes", async 
   expect((await use("read")).match(/(?<=\t).+/g)).toEqual(["Ann", "€40", "Total", "€105", "End"]);
 });
 
+test.each([{ untracked: true }, {}])(
+  "an edit %j doesn't tell of other blocks that read like the new one",
+  async (options) => {
+    const { use, idOf } = toolsOn(
+      docxOf([
+        paragraph("Draft"),
+        table([
+          ["Ann", "40"],
+          ["Bob", ""],
+          ["Cem", ""],
+        ]),
+        paragraph("Final"),
+      ]),
+    );
+    const edits = [
+      await use("edit-block", { id: await idOf("Draft"), text: "Final", ...options }),
+      await use("insert-block", { after: await idOf("Ann"), text: "| Dan | |", ...options }),
+    ];
+    expect(edits.join()).not.toContain("other blocks");
+  },
+);
+
 test("an edit tells which sums it has changed, and by which ids they are known now", async () => {
   const total = paragraph(field("=SUM(B1:B2)", "65"));
   const { use, idOf } = toolsOn(
