@@ -1,97 +1,94 @@
 // What a change to a Word document does beside what the agent asked for. It has to hear of that.
-import type { BlockSummary } from "@kyr/authoring/blocks.ts";
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
-import { blockTarget } from "../documents/citation-target.ts";
-import { onOneLine } from "../documents/word-index.ts";
 
-/** An open document, and what the agent calls it. */
-export interface NamedDocument {
-  document: AuthoringDocument;
-  name: string;
-}
-
-/** Most blocks that are shown after one change. */
-export const MAX_CHANGED_SHOWN = 20;
-
-/** Runs work that changes a document, and adds to its outcome which other blocks read differently, such as a sum. */
-export async function tellingOtherBlocks(
-  { document, name }: NamedDocument,
-  work: () => Promise<string>,
-): Promise<string> {
-  const known = new Set((await textsOf(document)).map(({ id }) => id));
-  const outcome = await work();
-  const isNamed = ({ id }: BlockSummary) => outcome.includes(blockTarget(name, 0, id));
-  const now = await textsOf(document);
-  const others = now.filter((block) => !known.has(block.id) && !isNamed(block));
-  if (others.length > MAX_CHANGED_SHOWN) return outcome;
-  // A new text takes the id of the first block that reads the same, and the last of these gets another one.
-  const changed = others.filter(
-    ({ markdown }) =>
-      !now.some((each) => each.markdown === markdown && known.has(each.id) && isNamed(each)),
-  );
-  if (changed.length === 0) return outcome;
-  const lines = changed.map(
-    ({ id, markdown }) =>
-      `- ${blockTarget(name, 0, id)} reads ${JSON.stringify(onOneLine(markdown))}`,
-  );
-  return [outcome, "This has changed other blocks, too:", ...lines].join("\n");
-}
-
-/** All paragraphs and table cells that have an id. */
-export async function textsOf(document: AuthoringDocument): Promise<BlockSummary[]> {
-  const elements = await document.elementsNow();
-  return elements
-    .flatMap((element) => (element.kind === "table" ? element.cells : [element]))
-    .map(({ id, raised, text }) => ({ id, markdown: raised ?? text }));
-}
-
-interface Reference {
-  /** The same for all that lead to the same place in the same way. */
+/** A field that updates itself. */
+interface Field {
   readonly instruction: string;
-  /** What it reads, with the word in front of it. */
-  readonly text: string;
+  readonly result: string;
+  /** The result with the word in front of it, such as "clause 4.2". */
+  readonly words: string;
 }
 
-const TYPES = new Set(["ref", "pageref", "noteref"]);
+const REFERENCES = new Set(["ref", "pageref", "noteref"]);
 
-/** Most references that are named after one change. */
+function isFormula({ instruction }: { readonly instruction: string }): boolean {
+  return instruction.startsWith("=");
+}
+
+/** Most fields that are named for one reason after one change. */
 const MOST_NAMED = 10;
 
 /**
- * Runs work that changes a document, and adds to its outcome which references are gone. One such as the "4.2" of "see
- * clause 4.2" follows the number of its clause, but is only text where its words are written anew.
+ * Runs work that changes a document, and adds to its outcome which sums and references read differently now, and which
+ * references are gone. One such as the "4.2" of "see clause 4.2" follows the number of its clause, but is only text
+ * where its words are written anew.
  */
-export async function tellingLostReferences(
+export async function tellingSideEffects(
   document: AuthoringDocument,
   work: () => Promise<string>,
 ): Promise<string> {
-  const before = await referencesIn(document);
+  const before = await fieldsIn(document);
   const outcome = await work();
   if (before.length === 0) return outcome;
-  const left = (await referencesIn(document)).map(({ instruction }) => instruction);
-  const lost = before.filter(({ instruction }) => {
-    const index = left.indexOf(instruction);
-    if (index >= 0) left.splice(index, 1);
-    return index < 0;
-  });
-  if (lost.length === 0) return outcome;
-  const texts = new Set(lost.map(({ text }) => JSON.stringify(text)));
-  const named = [...texts.values().take(MOST_NAMED), ...(texts.size > MOST_NAMED ? ["…"] : [])];
-  return `${outcome}\nThat took away references that update themselves: ${named.join(", ")}. Where these words still stand, or are written anew, they are plain text that stays as it is. If so, tell the person.`;
+  const now = await fieldsIn(document);
+  const renewed = without(now, before, (field) =>
+    isFormula(field) ? field.result : `${field.result} ${field.instruction}`,
+  );
+  const lost = without(before, now, ({ instruction }) => instruction).filter(
+    (field) => !isFormula(field),
+  );
+  return [
+    outcome,
+    ...(renewed.length > 0 ? [`These update themselves, and now read: ${named(renewed)}.`] : []),
+    ...(lost.length > 0
+      ? [
+          `That took away references that update themselves: ${named(lost)}. Where these words still stand, or are written anew, they are plain text that stays as it is. If so, tell the person.`,
+        ]
+      : []),
+  ].join("\n");
 }
 
-function referencesIn(document: AuthoringDocument): Promise<Reference[]> {
+/** The fields that have no counterpart among others. */
+function without(
+  fields: readonly Field[],
+  others: readonly Field[],
+  keyOf: (field: Field) => string,
+): Field[] {
+  const counts = new Map<string, number>();
+  for (const key of others.map(keyOf)) counts.set(key, (counts.get(key) ?? 0) + 1);
+  return fields.filter((field) => {
+    const key = keyOf(field);
+    const count = counts.get(key) ?? 0;
+    counts.set(key, count - 1);
+    return count <= 0;
+  });
+}
+
+function named(fields: readonly Field[]): string {
+  const texts = new Set(
+    fields.map((field) => {
+      const words = JSON.stringify(field.words);
+      return isFormula(field) ? `${words} (${field.instruction})` : words;
+    }),
+  );
+  return [...texts.values().take(MOST_NAMED), ...(texts.size > MOST_NAMED ? ["…"] : [])].join(", ");
+}
+
+function fieldsIn(document: AuthoringDocument): Promise<Field[]> {
   return document.read((draft) =>
     draft
       .fields()
       .all()
-      .filter(({ definition, isDeleted }) => TYPES.has(definition.type) && !isDeleted)
+      .filter(
+        ({ definition, isDeleted }) =>
+          !isDeleted && (REFERENCES.has(definition.type) || isFormula(definition)),
+      )
       .flatMap(({ definition: { instruction }, anchor }) => {
         const [first] = anchor.ranges;
         if (!first) return [];
         const before = first.paragraph.asTextView().getPlainText().slice(0, first.range.begin);
         const [word] = /\S{0,30}\s?$/.exec(before.slice(-31))!;
-        return { instruction, text: word + first.text };
+        return { instruction, result: first.text, words: word + first.text };
       }),
   );
 }

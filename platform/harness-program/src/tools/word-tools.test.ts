@@ -1123,46 +1123,37 @@ test("rows are removed by their cells, once each and as tracked changes", async 
   expect((await use("read")).match(/(?<=\t).+/g)).toEqual(["Ann", "€40", "Total", "€105", "End"]);
 });
 
-test.each([{ untracked: true }, {}])(
-  "an edit %j doesn't tell of other blocks that read like the new one",
-  async (options) => {
-    const { use, idOf } = toolsOn(
-      docxOf([
-        paragraph("Draft"),
-        table([
-          ["Ann", "40"],
-          ["Bob", ""],
-          ["Cem", ""],
-        ]),
-        paragraph("Final"),
-      ]),
-    );
-    const edits = [
-      await use("edit-block", { id: await idOf("Draft"), text: "Final", ...options }),
-      await use("insert-block", { after: await idOf("Ann"), text: "| Dan | |", ...options }),
-    ];
-    expect(edits.join()).not.toContain("other blocks");
-  },
-);
-
-test("an edit tells which sums it has changed, and by which ids they are known now", async () => {
-  const total = paragraph(field("=SUM(B1:B2)", "65"));
-  const { use, idOf } = toolsOn(
-    docxOf([
-      table([
-        ["Ann", "40"],
-        ["Bob", "25"],
-        ["Total", total],
-      ]),
-      paragraph("End"),
+test("an edit tells what its sums read now, and nothing that the person types meanwhile", async () => {
+  const file = docxOf([
+    paragraph("Pets"),
+    table([
+      ["Ann", "40"],
+      ["Bob", "25"],
+      ["Total", paragraph(field("=SUM(B1:B2)", "65"))],
     ]),
+    paragraph("End"),
+  ]);
+  const editor = await openInEditor(file);
+  let typed = 0;
+  const { use, idOf } = toolsOn(file, "a.docx", {
+    liveDocument: async () => ({ sessionId: "viewer:1:/a.docx", kind: "inkwright" }),
+    async evaluate(_, script, arg, author) {
+      const result = await editor.evaluate(script, arg, author);
+      if (arg !== undefined) {
+        await editor.document.transaction(({ draft }) => {
+          draft.replaceText(/^Pets.*/g, `Pets eat ${++typed}`);
+          return { commit: true, result: null };
+        });
+      }
+      return result;
+    },
+  });
+  expect(await use("edit-block", { id: await idOf("25"), text: "30" })).toContain(
+    'now read: "70" (=SUM(B1:B2)).',
   );
-  const result = await use("edit-block", { id: await idOf("25"), text: "30" });
-  const [, sum] = /changed other blocks, too:\n- \S+block=(\w+) reads "70"/.exec(result)!;
-  expect(sum).toMatch(RegExp(`^${await idOf("70")}`));
-  expect(await use("insert-block", { after: await idOf("Bob"), text: "| Cem | 5 |" })).toContain(
-    'reads "75"',
-  );
+  const row = await use("insert-block", { after: await idOf("Bob"), text: "| Cem | 0 |" });
+  expect(row).not.toMatch(/update themselves|Pets/);
+  expect(typed).toBe(2);
 });
 
 test("a new document can be read back", async () => {

@@ -32,14 +32,14 @@ import {
 } from "../documents/clause-numbers.ts";
 import { indexWord, onOneLine } from "../documents/word-index.ts";
 import { newIdLine, type Place, type SeenNumbers } from "./insertions.ts";
-import {
-  MAX_CHANGED_SHOWN,
-  type NamedDocument,
-  tellingLostReferences,
-  tellingOtherBlocks,
-  textsOf,
-} from "./side-effects.ts";
+import { tellingSideEffects } from "./side-effects.ts";
 import { counted } from "./tool.ts";
+
+/** An open document, and what the agent calls it. */
+interface NamedDocument {
+  document: AuthoringDocument;
+  name: string;
+}
 
 /** How a change is made. */
 interface ChangeArguments {
@@ -50,6 +50,9 @@ interface ChangeArguments {
 
 /** The name under which changes are proposed, unless the model or the app gives another. */
 export const DEFAULT_AUTHOR = "Document Assistant";
+
+/** Most blocks that are shown after their words were replaced. */
+const MAX_CHANGED_SHOWN = 20;
 
 /** What `read` shows of strikeout and comments. Copied into a new text, it would become words. */
 const SHOWN_MARKUP = /~~|\{>>(?:(?!\{>>).)*?<<\}/g;
@@ -202,9 +205,6 @@ export const WORD_WORK = {
   },
 };
 
-/** The tools whose descriptions of the outcome name only the blocks that they were asked to change. */
-const NAMES_OWN_BLOCKS = new Set(["editBlock", "insertBlock", "removeBlocks", "removeRows"]);
-
 /** Does a tool's work on a document. Returns a description of the outcome, side effects included. */
 export function doWork(
   named: NamedDocument,
@@ -213,9 +213,7 @@ export function doWork(
   isReading: boolean,
 ): Promise<string> {
   const run = () => WORD_WORK[work](named, args as never);
-  if (isReading) return run();
-  const runAll = NAMES_OWN_BLOCKS.has(work) ? () => tellingOtherBlocks(named, run) : run;
-  return tellingLostReferences(named.document, runAll);
+  return isReading ? run() : tellingSideEffects(named.document, run);
 }
 
 /**
@@ -406,6 +404,14 @@ function numbersKnown(name: string, seen: SeenNumbers = new Map()): ReadonlyMap<
   const start = blockTarget(name, 0, "");
   const own = seen.entries().filter(([target]) => target.startsWith(start));
   return new Map(own.map(([target, number]) => [target.slice(start.length), number]));
+}
+
+/** All paragraphs and table cells that have an id. */
+async function textsOf(document: AuthoringDocument): Promise<BlockSummary[]> {
+  const elements = await document.elementsNow();
+  return elements
+    .flatMap((element) => (element.kind === "table" ? element.cells : [element]))
+    .map(({ id, raised, text }) => ({ id, markdown: raised ?? text }));
 }
 
 /** Blocks with the text that reading shows, with its emphasis, comments and automatic numbers. */
