@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { BeforeSendHeaders } from "@kyr/shell/session.ts";
 import { expect, test } from "vitest";
 import { installViewerAuthHeader } from "./viewer-auth.ts";
@@ -43,4 +46,20 @@ test.each([
     status,
     message,
   });
+});
+
+test("a charge that nobody answers fails with the name of the service", async () => {
+  const silent = createServer(() => {});
+  await once(silent.listen(0, "127.0.0.1"), "listening");
+  const origin = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  await expect(
+    meterViewerSession({
+      getToken: signedIn,
+      fetch: (url, init) => fetch(url, { ...init, signal: AbortSignal.timeout(200) }),
+      hostedBaseUrl: `${origin}/`,
+      origin: APP,
+    }),
+  ).rejects.toThrow(`${origin} could not be reached: no answer came in time`);
+  silent.close();
+  silent.closeAllConnections();
 });

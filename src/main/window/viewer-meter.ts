@@ -1,3 +1,4 @@
+import { unreachable } from "@kyr/agent-protocol/errors.ts";
 import { viewerHandshakeRefusal } from "@kyr/desktop-protocol/viewer-handshake.ts";
 import { viewerHandshakeUrl } from "./viewer-auth.ts";
 
@@ -28,7 +29,8 @@ export interface MeterOptions {
 /** Spends one viewer session, for an engine that makes no handshake of its own. */
 export async function meterViewerSession(options: MeterOptions): Promise<void> {
   const token = await options.getToken();
-  const response = await options.fetch(viewerHandshakeUrl(options.hostedBaseUrl), {
+  const url = viewerHandshakeUrl(options.hostedBaseUrl);
+  const request = options.fetch(url, {
     method: "POST",
     headers: {
       Accept: "application/json",
@@ -37,6 +39,9 @@ export async function meterViewerSession(options: MeterOptions): Promise<void> {
       Origin: options.origin,
     },
     body: "{}",
+  });
+  const response = await request.catch((error: unknown) => {
+    throw unreachable(url, error);
   });
   await response.body?.cancel();
   if (!response.ok) throw new ViewerMeterError(response.status);
