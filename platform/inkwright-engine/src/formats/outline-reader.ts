@@ -18,6 +18,7 @@ import {
   shownParagraphsIn,
 } from "../model/blocks.ts";
 import { bookmarkedParagraphs } from "../model/bookmarks.ts";
+import { writtenPagesOf } from "../model/contents-lines.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
@@ -226,7 +227,9 @@ export class OutlineReader {
     const chosen = this.#passage ? this.#passage.get(paragraph.key) : piecesOf(paragraph);
     if (!chosen || (this.#passage && isGone(paragraph))) return [];
     const read = this.#textReader(paragraph, tableStyles);
-    const fields = this.#withLooks ? pageFieldsIn(paragraph) : NO_FIELDS;
+    const fields = this.#withLooks
+      ? (writtenPagesOf(this.#state).get(paragraph) ?? pageFieldsIn(paragraph))
+      : NO_FIELDS;
     const pieces = chosen.filter(
       ({ text, type, run, element }) =>
         (text !== "" || isNoteMark(type) || fields.has(element)) &&

@@ -192,6 +192,22 @@ test("a line of contents that is one page reference keeps its title", async () =
   expect(pages).toEqual(["1 Scope 2", "Scope"]);
 });
 
+test("a line of contents that only links to its heading has the number of its page", async () => {
+  const [start, end] = field("TOC \\o \\h", "|").split(run("|"));
+  const mark = (id: number) =>
+    `<w:bookmarkStart w:id="${id}" w:name="__RefHeading___Toc${id}"/><w:bookmarkEnd w:id="${id}"/>`;
+  const line = (id: number, title: string, page: string) =>
+    `<w:hyperlink w:anchor="__RefHeading___Toc${id}"><w:r><w:t>${title}</w:t><w:tab/><w:t>${page}</w:t></w:r></w:hyperlink>`;
+  const pages = await pagesOf([
+    paragraph([start!, line(1, "Scope", "7")]),
+    paragraph(line(2, "Rent", "see below")),
+    paragraph([line(3, "Lost", "8"), end!, BREAK]),
+    paragraph([mark(1), run("Scope"), BREAK]),
+    paragraph([mark(2), run("Rent")]),
+  ]);
+  expect(pages).toEqual(["Scope 2 Rent see below Lost 8", "Scope", "Rent"]);
+});
+
 test("tabs in headers reach the middle and the right side", async () => {
   const aligned = (alignment: string) =>
     `<w:r><w:ptab w:alignment="${alignment}" w:relativeTo="margin" w:leader="none"/></w:r>`;

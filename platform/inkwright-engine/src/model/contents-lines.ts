@@ -4,6 +4,7 @@ import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { blocksOf, paragraphsOf, shownParagraphsIn } from "./blocks.ts";
 import { bookmarkedParagraphs } from "./bookmarks.ts";
 import { computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
+import { type Instruction, instructionIn } from "./field-instructions.ts";
 import { labelCounter, listReaderOf } from "./numbering.ts";
 import { bodyOf } from "./parts.ts";
 import { deletionOf, isFieldCode, isLink, type Piece, piecesOf } from "./pieces.ts";
@@ -16,6 +17,8 @@ export interface ContentsLine {
   readonly target: string;
   /** What it repeats of the heading: its number and text. */
   readonly title: readonly Piece[];
+  /** What it shows of its heading's page, if that is no field. */
+  readonly page: readonly Piece[];
 }
 
 /** What a line repeats, and the heading's place in the document. */
@@ -45,6 +48,26 @@ export const tablesOfContents = cached((state: PackageState): readonly ContentsL
   }
   return tables;
 });
+
+/** Matches what can be the number of a page. */
+const PAGE_NUMBER = /^\s*(?:\d+|[ivxlcdm]+)\s*$/i;
+
+/**
+ * The page numbers that are only text, by the lines' paragraphs and the elements that show them, as references to the
+ * pages of the headings. Some programs write no such fields, but a link around each line.
+ */
+export const writtenPagesOf = cached(
+  (state: PackageState): ReadonlyMap<XmlElement, ReadonlyMap<XmlElement, Instruction>> =>
+    new Map(
+      tablesOfContents(state)
+        .flat()
+        .filter(({ page }) => PAGE_NUMBER.test(page.map(({ text }) => text).join("")))
+        .map(({ paragraph, target, page }) => {
+          const reference = instructionIn(`PAGEREF ${target}`);
+          return [paragraph, new Map(page.map(({ element }) => [element, reference]))];
+        }),
+    ),
+);
 
 function startsContents(paragraph: XmlElement): boolean {
   return piecesOf(paragraph).some(
@@ -99,5 +122,10 @@ function contentsLineIn(paragraph: XmlElement): ContentsLine | undefined {
   );
   const target = page?.instruction.target ?? link ?? "";
   if (!HEADING_MARK.test(target)) return undefined;
-  return { paragraph, target: target.toLowerCase(), title: shown.slice(0, tab) };
+  return {
+    paragraph,
+    target: target.toLowerCase(),
+    title: shown.slice(0, tab),
+    page: page ? [] : shown.slice(tab + 1).filter(({ type }) => type === "text"),
+  };
 }
