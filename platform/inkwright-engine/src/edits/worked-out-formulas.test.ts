@@ -217,6 +217,21 @@ test("a total is understood whose amounts were rounded before or after they were
   expect(texts()[14]).toBe("8.33");
 });
 
+test("a total of shares is understood whatever decimals these were rounded to", async () => {
+  const share = (row: number) => formula(`=A${row}/A4*100 \\# "0.0"`, "33.3");
+  const document = await openFixture([
+    table([
+      ["10", share(1)],
+      ["10.0", share(2)],
+      ["10.00", share(3)],
+      ["30", formula('=SUM(B1:B3) \\# "0.0"', "100.0")],
+    ]),
+  ]);
+  const { texts, write } = sessionOf(document);
+  write("10", "25");
+  expect(texts()[7]).toBe("149.9");
+});
+
 test("the total is right at once where the agent changes an amount in a file that nobody has open", async () => {
   const document = await openFixture(ESTIMATE);
   await edit(document, (draft) => draft.replaceText("42.00", "142.00"), "Ann");

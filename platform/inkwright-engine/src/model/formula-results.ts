@@ -23,8 +23,11 @@ import {
 
 /** What a formula gives. */
 interface Result extends Figure {
-  /** How many of the numbers in it are results themselves. Some programs go on with what these were before rounding. */
-  readonly roundings: number;
+  /**
+   * How far rounding may have moved it, because some of the numbers in it are results themselves. Some programs go on
+   * with what these were before.
+   */
+  readonly rounding: number;
 }
 
 /** What a formula shows, and what that was before it was rounded, if it was worked out here. */
@@ -152,8 +155,8 @@ const namesExactProgram = cached((properties: Uint8Array) =>
   /<(?:\w+:)?Application>(?:Libre|Open)Office/.test(new TextDecoder().decode(properties)),
 );
 
-function isShown({ value, roundings }: Result, shown: Figure): boolean {
-  const error = 0.501 / 10 ** shown.decimals + 0.005 * roundings;
+function isShown({ value, rounding }: Result, shown: Figure): boolean {
+  const error = 0.501 / 10 ** shown.decimals + rounding;
   return Math.abs(value) > LARGEST || Math.abs(value - shown.value) <= error;
 }
 
@@ -233,7 +236,7 @@ function workOut(
   const rows = cellRowsOf(formula.table!);
   const tokens = code.match(TOKEN) ?? [];
   let at = 0;
-  let [decimals, roundings] = [0, 0];
+  let [decimals, rounding] = [0, 0];
 
   /** The numbers in the cells that a word names; nothing if it names none. */
   function numbersIn(name = ""): number[] | undefined {
@@ -244,7 +247,8 @@ function workOut(
         cells.slice(range.first.column, range.last.column + 1).flatMap((cell) => {
           const figure = readCell(cell, notation);
           decimals = Math.max(decimals, figure?.decimals ?? 0);
-          if (formulaCellsIn(formula.table!).has(cell)) roundings++;
+          if (figure && formulaCellsIn(formula.table!).has(cell))
+            rounding += 0.5 / 10 ** figure.decimals;
           return figure?.value ?? [];
         }),
       )
@@ -298,5 +302,5 @@ function workOut(
   }
 
   const value = sum();
-  return at < tokens.length || Number.isNaN(value) ? undefined : { value, decimals, roundings };
+  return at < tokens.length || Number.isNaN(value) ? undefined : { value, decimals, rounding };
 }
