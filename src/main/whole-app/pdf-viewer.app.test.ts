@@ -209,6 +209,7 @@ test.each<[string, () => Promise<Uint8Array>, (person: Person) => void]>([
   ["Your PDF viewer quota is used up.", leasePdf, failHandshake(refusal(402))],
   ["refused to open a viewer", leasePdf, failHandshake(refusal(403))],
   ["service could not be reached", leasePdf, failHandshake({ kind: "drop", afterBytes: 0 })],
+  ["could not be reached, so this", leasePdf, failHandshake({ kind: "delay", ms: 60_000 })],
   [
     "so nothing can show a document",
     leasePdf,

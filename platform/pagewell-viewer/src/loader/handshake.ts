@@ -9,13 +9,16 @@ class HandshakeError extends Error {
   }
 }
 
+/** After this time no answer is expected. Pages that load a document wait a little longer for the whole load. */
+const ANSWER_TIMEOUT_MS = 10_000;
+
 /** Opens a hosted session. The host application adds the credentials to the request. */
 export async function openSession(hostedBaseUrl: string, signal: AbortSignal): Promise<void> {
   const response = await fetch(`${hostedBaseUrl}i/viewer/standalone/auth`, {
     method: "POST",
     headers: { Accept: "application/json", "Content-Type": "application/json" },
     body: "{}",
-    signal,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_TIMEOUT_MS)]),
   }).catch((cause: unknown) => {
     throw new Error("The viewer service could not be reached, so this document cannot be opened.", {
       cause,
