@@ -33,6 +33,9 @@ interface Result {
 /** What word processors write in place of a reference that leads nowhere. */
 const LOST_REFERENCE = "Error! Reference source not found.";
 
+/** How many tables may go on with each other's totals. In a circle they would never end, and only repeat them once. */
+const MOST_REPEATED = 10;
+
 /**
  * The document with what its fields read at this moment. That is never a tracked change. `lost` has the names of
  * bookmarks that have just been removed, in lower case.
@@ -67,6 +70,25 @@ export function withFormulasRenewed(state: PackageState, findEarlier: FormulaFin
     paragraph,
   }));
   return withResults(state, results);
+}
+
+/**
+ * The document with what its fields read once its formulas have been renewed, and what these make of that: a reference
+ * repeats the total of one table in the next, whose total may be repeated elsewhere.
+ */
+export function withTotalsRepeated(
+  after: PackageState,
+  findEarlier: FormulaFinder,
+  lost?: ReadonlySet<string>,
+): PackageState {
+  let state = after;
+  for (let round = 0; round < MOST_REPEATED; round++) {
+    const referring = withFieldsRenewed(state, "all", lost);
+    if (referring === state) return state;
+    state = withFormulasRenewed(referring, findEarlier);
+    if (state === referring) return state;
+  }
+  return withFieldsRenewed(after, "all", lost);
 }
 
 function withResults(state: PackageState, all: readonly Result[]): PackageState {

@@ -6,7 +6,7 @@ import { addRow, removeRow } from "../editor/commands/tables.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { decideAll, edit, open, openFixture, reopened } from "../testing/documents.ts";
-import { docxOf, field, paragraph, partsOf, table, zipOf } from "../testing/docx-fixture.ts";
+import { docxOf, field, paragraph, partsOf, run, table, zipOf } from "../testing/docx-fixture.ts";
 
 const formula = (code: string, result: string) => paragraph(field(code, result));
 
@@ -236,4 +236,52 @@ test("the total is right at once where the agent changes an amount in a file tha
   const document = await openFixture(ESTIMATE);
   await edit(document, (draft) => draft.replaceText("42.00", "142.00"), "Ann");
   expect(allParagraphsOf(storeOf(document).state).map(plainTextOf).at(-1)).toBe("208.20");
+});
+
+test("a total that a sentence or another table repeats is the same there, and what follows from it, too", async () => {
+  const total = `<w:bookmarkStart w:id="1" w:name="Total"/>${field("=SUM(B1:B2)", "5.00")}<w:bookmarkEnd w:id="1"/>`;
+  const open = `<w:bookmarkStart w:id="2" w:name="Open"/>${field("=B1-B2", "1.00")}<w:bookmarkEnd w:id="2"/>`;
+  const document = await openFixture([
+    table([
+      ["Water", "3.00"],
+      ["Light", "2.00"],
+      ["Total", paragraph(total)],
+    ]),
+    table([
+      ["Costs", paragraph(field("REF Total \\h", "5.00"))],
+      ["Paid", "4.00"],
+      ["Open", paragraph(open)],
+    ]),
+    paragraph([run("Please pay "), field("REF Open", "1.00")]),
+  ]);
+  const { session, texts, write } = sessionOf(document);
+  const figures = () => [5, 7, 11, 12].map((at) => texts()[at]);
+  write("3.00", "13.50");
+  expect(figures()).toEqual(["15.50", "15.50", "11.50", "Please pay 11.50"]);
+  write("4.00", "10.00");
+  expect(figures()).toEqual(["15.50", "15.50", "5.50", "Please pay 5.50"]);
+  session.travel("undo");
+  session.travel("undo");
+  expect(figures()).toEqual(["5.00", "5.00", "1.00", "Please pay 1.00"]);
+  session.travel("redo");
+  const colleague = await reopened(document);
+  sessionOf(colleague).write("2.00", "4.00");
+  session.takeIn(storeOf(await reopened(colleague)));
+  session.travel("undo");
+  expect(figures()).toEqual(["7.00", "7.00", "3.00", "Please pay 3.00"]);
+  // Also where the agent changes the file, which nobody has open.
+  const file = await reopened(document);
+  await edit(file, (draft) => draft.replaceText("3.00", "13.50"), "Ann");
+  const written = allParagraphsOf(storeOf(await reopened(file)).state).map(plainTextOf);
+  expect(written.slice(-2)).toEqual(["11.50", "Please pay 11.50"]);
+});
+
+test("totals that repeat each other in a circle don't run away", async () => {
+  const total = `<w:bookmarkStart w:id="1" w:name="Total"/>${field("=A1+A2", "5")}<w:bookmarkEnd w:id="1"/>`;
+  const document = await openFixture([
+    table([["0"], [paragraph(field("REF Total", "5"))], [paragraph(total)]]),
+  ]);
+  const { texts, write } = sessionOf(document);
+  write("0", "2");
+  expect(texts().slice(0, 3)).toEqual(["2", "7", "7"]);
 });

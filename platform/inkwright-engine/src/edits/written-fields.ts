@@ -15,7 +15,7 @@ import type { PackageState } from "../package/package.ts";
 import { child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
-import { withFieldsRenewed, withFormulasRenewed } from "./field-renewal.ts";
+import { withFieldsRenewed, withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
 import { withFormulasFollowing } from "./followed-formulas.ts";
 import { paragraphBuilder, withLeaves } from "./leaves.ts";
 import { withoutLostTargets } from "./lost-references.ts";
@@ -40,8 +40,11 @@ export function withFieldsSettled(
   after: PackageState,
   editing: Editing,
 ): PackageState {
-  if (isPlainTyping(before, after))
-    return withFormulasRenewed(withFieldsRenewed(after, "dates"), formulasFrom(before));
+  if (isPlainTyping(before, after)) {
+    const dated = withFieldsRenewed(after, "dates");
+    const state = withFormulasRenewed(dated, formulasFrom(before));
+    return state === dated ? state : withTotalsRepeated(state, formulasFrom(before));
+  }
   return withResultsRenewed(before, withWritingKept(before, after, editing));
 }
 
@@ -62,7 +65,7 @@ export function withWritingKept(
 /** The document after edits, with what its fields and its tables of contents read now. */
 export function withResultsRenewed(before: PackageState, after: PackageState): PackageState {
   const { state, lost } = withoutLostTargets(before, after);
-  return withContentsRenewed(withFieldsRenewed(state, "all", lost), before);
+  return withContentsRenewed(withTotalsRepeated(state, formulasFrom(before), lost), before);
 }
 
 /**
