@@ -11,6 +11,7 @@ import {
   formulasOf,
   includes,
   isPositional,
+  placeOf,
   placesIn,
   readsItself,
   type TableFormula,
@@ -202,10 +203,6 @@ function codeBy(follow: Follower, old: TableFormula, now: TableFormula) {
     if (includes(followed, own)) return undefined;
     return isOneCell ? followed : withNewRows(followed, range, old, now);
   });
-}
-
-function placeOf({ table, cell }: TableFormula): CellPlace | undefined {
-  return table && cell && placesIn(table).get(cell.key);
 }
 
 /**

@@ -111,10 +111,10 @@ function resultAfter(
   const { code, text } = old.field;
   const shown = figureIn(text, notationOf(old.table!));
   if (!now.field.isOpen || !shown) return undefined;
-  for (const notationIn of [notationOf, bareNotationOf]) {
-    const earlier = workOut(old, readerFor(old), notationIn(old.table!));
+  for (const notationFor of [notationOf, bareNotationOf]) {
+    const earlier = workOut(old, readerFor(old), notationFor(old.table!));
     if (!earlier || !isShown(earlier, shown)) continue;
-    const result = workOut(now, readCell, notationIn(now.table!));
+    const result = workOut(now, readCell, notationFor(now.table!));
     if (!result || Math.abs(result.value) > LARGEST) return undefined;
     // Who wrote the result may have rounded otherwise, which is no reason to change it while its cells are the same.
     if (result.value === earlier.value && result.decimals === earlier.decimals)
@@ -196,8 +196,8 @@ function readerFor({ field: { isDeleted } }: TableFormula): CellReader {
 const FUNCTIONS = new Map<string, (numbers: readonly number[]) => number>([
   ["sum", sumOf],
   ["product", (numbers) => (numbers.length > 0 ? numbers.reduce((a, b) => a * b) : 0)],
-  ["average", (numbers) => sumOf(numbers) / (numbers.length || 1)],
-  ["mean", (numbers) => sumOf(numbers) / (numbers.length || 1)],
+  ["average", averageOf],
+  ["mean", averageOf],
   ["min", (numbers) => (numbers.length > 0 ? numbers.reduce((a, b) => Math.min(a, b)) : 0)],
   ["max", (numbers) => (numbers.length > 0 ? numbers.reduce((a, b) => Math.max(a, b)) : 0)],
   ["count", (numbers) => numbers.length],
@@ -211,6 +211,10 @@ function rounded(value: number, decimals: number): number {
 
 function sumOf(numbers: readonly number[]): number {
   return numbers.reduce((a, b) => a + b, 0);
+}
+
+function averageOf(numbers: readonly number[]): number {
+  return sumOf(numbers) / (numbers.length || 1);
 }
 
 /** As many decimals as a number has once it is rounded like an amount of money. */

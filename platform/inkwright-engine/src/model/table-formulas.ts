@@ -49,10 +49,7 @@ export type FormulaFinder = (key: number) => TableFormula | undefined;
 
 /** Finds formulas in the first of these states that has them. */
 export function formulasFrom(...states: readonly PackageState[]): FormulaFinder {
-  return (key) => {
-    const state = states.find((each) => formulasByKey(each).has(key));
-    return state && formulasByKey(state).get(key);
-  };
+  return (key) => states.map((each) => formulasByKey(each).get(key)).find(Boolean);
 }
 
 /** The formulas under an element. */
@@ -100,6 +97,11 @@ export const placesIn = cached(
       ),
     ),
 );
+
+/** Where a formula stands in its table. */
+export function placeOf({ table, cell }: TableFormula): CellPlace | undefined {
+  return table && cell && placesIn(table).get(cell.key);
+}
 
 /** Matches a text, the switches at the end, and a cell or range with the word before it. */
 const REFERENCE =
@@ -151,8 +153,8 @@ export function rangeNamed(name: string): CellRange | undefined {
 }
 
 /** The cells beside a formula to which a word such as "above" points. */
-export function rangeBeside({ table, cell }: TableFormula, side: string): CellRange | undefined {
-  const own = cell && placesIn(table!).get(cell.key);
+export function rangeBeside(formula: TableFormula, side: string): CellRange | undefined {
+  const own = placeOf(formula);
   if (!own) return undefined;
   const { row, column } = own;
   switch (side.toLowerCase()) {
@@ -182,8 +184,8 @@ const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] =
     const range = rangeBeside(formula, side);
     if (range) ranges.push(range);
   }
-  return formulasIn(table).filter(({ cell }) => {
-    const place = cell && placesIn(table).get(cell.key);
+  return formulasIn(table).filter((each) => {
+    const place = placeOf(each);
     return place && ranges.some((range) => includes(range, place));
   });
 });
