@@ -8,7 +8,7 @@ import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
 import { child, element, type XmlElement } from "../xml/tree.ts";
 import { isStoryContainer } from "./joins.ts";
-import { addLists, nextListIds } from "./lists.ts";
+import { addLists, nextListIds, numberingOf } from "./lists.ts";
 import type { Excerpt } from "./moved-ranges.ts";
 import { plainProperties, plainProperty } from "./plain-properties.ts";
 
@@ -82,10 +82,6 @@ export function listCopier(
 function itemOfStyle(read: ListReader, id: string | undefined): ListItem | null {
   const properties = element("w:pPr", undefined, id ? [valued("w:pStyle", id)] : []);
   return read(element("w:p", undefined, [properties]));
-}
-
-function numberingOf(level: number, numId: string): XmlElement {
-  return element("w:numPr", undefined, [valued("w:ilvl", level), valued("w:numId", numId)]);
 }
 
 function listOf(levels: readonly XmlElement[]): XmlElement {

@@ -96,11 +96,13 @@ export function restartList(
   // With the definition of another list it would share its numbers, and move on those below.
   const numId = nextListIds(state)();
   const changed = addLists(state, new Map([[numId, levels]]));
-  const numbering = element("w:numPr", undefined, [
-    valued("w:ilvl", item.level),
-    valued("w:numId", numId),
-  ]);
+  const numbering = numberingOf(item.level, numId);
   return { state: changed, change: (old) => withProperty(old, "w:numPr", numbering) };
+}
+
+/** The property that makes a paragraph an item of a list. */
+export function numberingOf(level: number, numId: string): XmlElement {
+  return element("w:numPr", undefined, [valued("w:ilvl", level), valued("w:numId", numId)]);
 }
 
 /** The change that makes a paragraph an item of a list, with the indents of that level. */
@@ -108,10 +110,7 @@ export function listItemChange(numId: string, level: number): PropertiesChange {
   if (!Number.isInteger(level) || level < 0 || level >= LIST_LEVELS) {
     throw new Error(`A list level is 0 to ${LIST_LEVELS - 1}, not ${level}.`);
   }
-  const numbering = element("w:numPr", undefined, [
-    valued("w:ilvl", level),
-    valued("w:numId", numId),
-  ]);
+  const numbering = numberingOf(level, numId);
   return (properties) => withProperty(without(properties, "w:ind"), "w:numPr", numbering);
 }
 
