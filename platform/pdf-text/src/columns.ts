@@ -139,10 +139,10 @@ interface Side {
 
 /** How often the drawing changes sides of a gutter, and whether most of each side is drawn in one go. */
 function drawingOf(pieces: readonly Piece[], x: number) {
-  const sides = [
+  const sides: [Side, Side] = [
     { count: 0, longest: 0 },
     { count: 0, longest: 0 },
-  ] as [Side, Side];
+  ];
   let turns = -1;
   let streak = 0;
   let last: Side | undefined;

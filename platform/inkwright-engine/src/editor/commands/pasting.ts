@@ -238,19 +238,16 @@ function pasteTexts(
   if (cells.length !== all.length || !cells.every(isSingle)) return undefined;
   const textFor = new Map(cells.map((cell, index) => [cell, all[index]!]));
   const at = { offset: 0, side: "after" } as const;
-  const written = new Map(
-    targets.map((each) => [
-      each,
-      mapWithin(each, (cell) =>
-        mapWithin(cell, (block) => insertText(block, at, textFor.get(cell)!, editing).paragraph),
-      ),
-    ]),
+  const filled = mapWithin(longer, (each) =>
+    mapWithin(each, (cell) => {
+      const text = textFor.get(cell);
+      if (text === undefined) return cell;
+      return mapWithin(cell, (block) => insertText(block, at, text, editing).paragraph);
+    }),
   );
-  const last = paragraphsOf(written.get(targets.at(-1)!)!).at(-1)!;
+  const last = paragraphsOf(rowsOf(filled)[from + texts.length - 1]!).at(-1)!;
   return {
-    state: updateElement(state, table.key, () =>
-      mapWithin(longer, (each) => written.get(each) ?? each),
-    ),
+    state: updateElement(state, table.key, () => filled),
     selection: { ...caretAt(last.key, plainTextOf(last).length), followsRows: true },
   };
 }
