@@ -1,4 +1,5 @@
-// The fields whose results programs work out. The engine does so for references, captions' numbers, titles and dates.
+// The fields whose results programs work out. The engine does so for references, captions' numbers, titles, dates and
+// the formulas of tables.
 import type { PackageState } from "../package/package.ts";
 import { wasReadWithoutFields } from "../xml/parse.ts";
 import { cached, descendant, type XmlElement } from "../xml/tree.ts";
