@@ -6,7 +6,7 @@ import { mustLocate } from "../model/stories.ts";
 import { type Style, styleIdOf } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
-import { child, element, type XmlElement } from "../xml/tree.ts";
+import { cached, child, element, type XmlElement } from "../xml/tree.ts";
 import { isStoryContainer } from "./joins.ts";
 import { addLists, nextListIds, numberingOf } from "./lists.ts";
 import type { Excerpt } from "./moved-ranges.ts";
@@ -38,7 +38,6 @@ export function listCopier(
   place: XmlElement | undefined,
 ): ListCopier {
   const read = listReaderOf(excerpt.state);
-  const starts = startsOf(excerpt, read);
   const readCopy = listReaderOf(document);
   const around = place && listAround(document, place);
   const newId = nextListIds(document);
@@ -51,7 +50,7 @@ export function listCopier(
     const isAlike =
       around && markupOf(listOf(levelsOf(item))) === markupOf(listOf(levelsOf(around)));
     const numId = isAlike ? around.numId : newId();
-    if (!isAlike) copies.set(numId, levelsOf(item, starts.get(item.numId) ?? []));
+    if (!isAlike) copies.set(numId, levelsOf(item, startsOf(excerpt).get(item.numId) ?? []));
     numIds.set(item.numId, numId);
     return numId;
   }
@@ -92,7 +91,8 @@ function listOf(levels: readonly XmlElement[]): XmlElement {
  * Where the copied items of each list begin to count, on each level. A level that one of them starts anew begins as it
  * does in the whole list.
  */
-function startsOf({ state, blocks }: Excerpt, read: ListReader): Map<string, number[]> {
+const startsOf = cached(({ state, blocks }: Excerpt): ReadonlyMap<string, number[]> => {
+  const read = listReaderOf(state);
   const all = paragraphsOf(element("w:body", undefined, blocks));
   const copied = new Set(all.map(({ key }) => key));
   const countsOf = levelCounter();
@@ -110,7 +110,7 @@ function startsOf({ state, blocks }: Excerpt, read: ListReader): Map<string, num
     outermost.set(numId, Math.min(outer, level));
   }
   return starts;
-}
+});
 
 /** The levels of a list, with their starts if these are given. */
 function levelsOf({ list }: ListItem, starts?: readonly number[]): XmlElement[] {
