@@ -28,7 +28,7 @@ export function ChatOverlayApp() {
   const models = useModelChoices(ipc);
   const fsGeneration = useFsGeneration(ipc, agentId);
   const host = useMemo(() => overlayHost(ipc), [ipc]);
-  const isPersonsSwitch = useSwitchOfKinds(kind);
+  const isSummoned = useSwitchOfKinds(kind);
   // The job whose card somebody has called up. Until the window has made room for that, it lies unseen under the pill,
   // and takes what is typed.
   const [opening, setOpening] = useState<string>();
@@ -50,13 +50,12 @@ export function ChatOverlayApp() {
 
   if (kind === null || agentId === undefined) return null;
   const title = agent?.title ?? "Chat";
-  const present = (presentation: "overlay" | "hidden") => {
-    isPersonsSwitch.current = true;
+  const present = (presentation: "overlay" | "hidden") =>
     requestAction(ipc, { kind: "chat-presentation", presentation });
-  };
   const summon = () => {
     flushSync(() => setOpening(agentId));
     focusLast("textarea");
+    isSummoned.current = true;
     present("overlay");
   };
   return (
@@ -86,23 +85,23 @@ export function ChatOverlayApp() {
 }
 
 /**
- * Gives the card the focus once the flag is set, which says that the person has called it up. The view may be hidden
- * before, which moves the focus to the window. Whoever hides the chat goes on in the document.
+ * Gives the card the focus if the returned flag says that the person has called it up. The view may be hidden before,
+ * which moves the focus to the window.
  *
  * A pill that becomes a card by itself, for a question of the agent, covers what the person may be clicking.
  */
 function useSwitchOfKinds(kind: Overlay["kind"]) {
-  const isPersonsSwitch = useRef(false);
+  const isSummoned = useRef(false);
   const lastShown = useRef(kind);
   useLayoutEffect(() => {
     if (kind === null) return;
     const isOpened = kind === "card" && lastShown.current === "pill";
     lastShown.current = kind;
-    if (!isPersonsSwitch.current) return isOpened ? guardPageUntilPressed() : undefined;
-    isPersonsSwitch.current = false;
+    if (!isSummoned.current) return isOpened ? guardPageUntilPressed() : undefined;
+    isSummoned.current = false;
     if (kind === "card") focusLast("textarea");
   }, [kind]);
-  return isPersonsSwitch;
+  return isSummoned;
 }
 
 function focusLast(selector: string): void {
