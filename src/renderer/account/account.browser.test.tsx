@@ -7,7 +7,7 @@ import type { TavriAuthStatus } from "@kyr/desktop-protocol/records.ts";
 import { stopTimers } from "@kyr/test-kit/stop-timers.ts";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { openWindow } from "../testing/open-window.tsx";
+import { openPdf, openWindow } from "../testing/open-window.tsx";
 
 const SIGNED_IN: TavriAuthStatus = { signedIn: true, required: true };
 const SIGNED_OUT: TavriAuthStatus = { signedIn: false, required: true };
@@ -55,12 +55,7 @@ test("a late answer that ends the sign-in leaves a document with edits on screen
   });
   desktop.emit({ type: "auth-changed", status: SIGNED_IN });
   await text("Task a").click();
-  desktop.emit({
-    type: "external-document-open-requested",
-    agentId: "a",
-    docPath: "a.pdf",
-    readOnly: false,
-  });
+  openPdf(desktop);
   await shows("a.pdf");
   desktop.emit({ type: "auth-changed", status: SIGNED_OUT });
   answer.resolve(SIGNED_OUT);
@@ -162,12 +157,7 @@ test("a blocked payment leads to the payments page, and low credits to the plans
 test("a dialog hides the viewer, which would draw over it", async () => {
   const desktop = await open(SIGNED_IN);
   await text("Task a").click();
-  desktop.emit({
-    type: "external-document-open-requested",
-    agentId: "a",
-    docPath: "a.pdf",
-    readOnly: false,
-  });
+  openPdf(desktop);
   await shows("a.pdf");
   desktop.emit({ type: "tavri-refused", refusal: BLOCKED });
   await expect.poll(() => desktop.setViewerCovered.mock.lastCall).toEqual([true]);

@@ -1,5 +1,5 @@
 import { renderScreen } from "@kyr/agent-ui/testing/render-screen.tsx";
-import type { DesktopScript } from "@kyr/agent-ui/testing/scripted-desktop.ts";
+import type { DesktopScript, ScriptedDesktop } from "@kyr/agent-ui/testing/scripted-desktop.ts";
 import type { AgentDescriptor } from "@kyr/desktop-protocol/records.ts";
 import { vi } from "vitest";
 import { page } from "vitest/browser";
@@ -27,4 +27,14 @@ export async function openWindow(jobs: AgentDescriptor[], script: DesktopScript 
   });
   await renderScreen(<App />, desktop);
   return desktop;
+}
+
+/** Opens a PDF of the job that is called "a", as from outside the app. */
+export function openPdf(desktop: ScriptedDesktop, docPath = "a.pdf") {
+  desktop.emit({
+    type: "external-document-open-requested",
+    agentId: "a",
+    docPath,
+    readOnly: false,
+  });
 }
