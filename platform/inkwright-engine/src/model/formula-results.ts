@@ -65,6 +65,7 @@ export function changedResults(
   const results = new Map<TableFormula, Written>();
   const goesOnExactly = changed.length > 0 && isFromExactProgram(after);
   const begun = new Set<TableFormula>();
+  // Recursion would run out of stack where a balance goes through thousands of rows.
   const waiting = changed.toReversed();
   while (waiting.length > 0) {
     const formula = waiting.pop()!;
