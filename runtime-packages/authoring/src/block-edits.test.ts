@@ -555,3 +555,30 @@ test("a reference changes its number only once the agent's edits are written, so
   await document.export("docx");
   expect(await textsOf(document)).toEqual(["Rent", "See 1 on prices."]);
 });
+
+test("nothing is written into a table of contents, with which it would be lost", async () => {
+  const [start, end] = field("TOC \\o", "|").split(run("|"));
+  const document = await opened([
+    paragraph([start!, run("1. Scope\t1")]),
+    paragraph("2. Fees\t1"),
+    paragraph(end!),
+    paragraph("1. Scope"),
+    paragraph("2. Fees"),
+  ]);
+  const [scopeLine, feesLine] = [await idOf(document, "Scope\t"), await idOf(document, "Fees\t")];
+  const texts = await textsOf(document);
+  for (const where of [{ after: scopeLine }, { before: feesLine }, { after: feesLine }]) {
+    const attempt = document.insertBlocks("Term", where, PROPOSED);
+    await expect(attempt).rejects.toThrow("in a table of contents");
+  }
+  expect(await textsOf(document)).toEqual(texts);
+  const heading = (await document.elementsNow()).at(-2)!.id;
+  await document.insertBlocks("Contents", { before: scopeLine }, {});
+  await document.insertBlocks("Please read on.", { before: heading }, {});
+  expect(await textsOf(document)).toEqual([
+    "Contents",
+    ...texts.slice(0, -2),
+    "Please read on.",
+    ...texts.slice(-2),
+  ]);
+});

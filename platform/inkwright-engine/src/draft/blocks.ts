@@ -16,7 +16,15 @@ import { type Replacement, updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
 import { isHeadingRow } from "../edits/table-layout.ts";
 import { insertTable } from "../edits/tables.ts";
-import { blocksOf, cellsOf, columnsOf, continuesMerge, rowsOf } from "../model/blocks.ts";
+import {
+  blocksOf,
+  cellsOf,
+  columnsOf,
+  continuesMerge,
+  rowsOf,
+  shownParagraphsIn,
+} from "../model/blocks.ts";
+import { hasContentsBetween } from "../model/contents-lines.ts";
 import { listReaderOf } from "../model/numbering.ts";
 import { headingLevelOf, styleSheetOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -46,6 +54,16 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
     return paragraphs.map((paragraph) => workspace.refer(paragraph));
   }
 
+  /** A table of contents is made anew from the headings, so what is written into it would be lost. */
+  function checkNewPlace(at: number): void {
+    checkPosition(at, blocks().length);
+    const [above, below] = [blocks().slice(0, at), blocks().slice(at)].map(shownParagraphsIn);
+    if (!hasContentsBetween(above!, below!)) return;
+    throw new Error(
+      "This place is in a table of contents, which programs make anew from the headings, so nothing was changed. Insert beside the heading itself, or the text that belongs to it.",
+    );
+  }
+
   /** The item at `from`, or the nearest one of its list that stands at this level. */
   function nearestItem(from: number, level: number | undefined): XmlElement {
     const itemOf = listReaderOf(workspace.settled());
@@ -70,7 +88,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
         (block.name === "w:p" ? paragraphHandle : tableHandle)(workspace, workspace.refer(block)),
       ),
     addParagraph(at = blocks().length) {
-      checkPosition(at, blocks().length);
+      checkNewPlace(at);
       const look = lookAt(workspace.settled(), workspace.read(reference), at);
       const paragraph = withLook(newParagraph(editing), NO_LOOK, look, editing);
       workspace.borrowedLooks.set(paragraph.key, look);
@@ -78,7 +96,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       return paragraphHandle(workspace, workspace.refer(paragraph));
     },
     addWritten(at, written, known = []) {
-      checkPosition(at, blocks().length);
+      checkNewPlace(at);
       const numbers = new Map(known.map(({ index, number }) => [index, number]));
       const added = insertWritten(workspace, reference, at, written, numbers);
       const separated = separateNew(workspace.settled(), workspace.read(reference), added, editing);
@@ -86,7 +104,7 @@ export function containerHandle(workspace: Workspace, reference: Reference): Con
       return separated.range;
     },
     addTable(at, size) {
-      checkPosition(at, blocks().length);
+      checkNewPlace(at);
       let table!: XmlElement;
       update((container) => {
         const inserted = insertTable(container, at, size, editing);

@@ -3,8 +3,9 @@ import type { PackageState } from "../package/package.ts";
 import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { blocksOf, paragraphsOf, shownParagraphsIn } from "./blocks.ts";
 import { bookmarkedParagraphs } from "./bookmarks.ts";
-import { computedFieldsIn, paragraphsWithFields } from "./computed-fields.ts";
+import { computedFieldsIn, holdsFields, paragraphsWithFields } from "./computed-fields.ts";
 import { type Instruction, instructionIn } from "./field-instructions.ts";
+import { fieldsBetween } from "./fields.ts";
 import { labelCounter, listReaderOf } from "./numbering.ts";
 import { bodyOf } from "./parts.ts";
 import { deletionOf, isFieldCode, isLink, type Piece, piecesOf } from "./pieces.ts";
@@ -68,6 +69,17 @@ export const writtenPagesOf = cached(
         }),
     ),
 );
+
+/** Whether a table of contents goes on from these paragraphs to the ones below. */
+export function hasContentsBetween(
+  above: readonly XmlElement[],
+  below: readonly XmlElement[],
+): boolean {
+  const start = above.findLastIndex(
+    (paragraph) => holdsFields(paragraph) && startsContents(paragraph),
+  );
+  return start >= 0 && fieldsBetween(above.slice(start), below).has("toc");
+}
 
 function startsContents(paragraph: XmlElement): boolean {
   return piecesOf(paragraph).some(

@@ -146,6 +146,18 @@ export function fieldPartsAcross(paragraphs: readonly XmlElement[]) {
   return { across, broken };
 }
 
+/** The fields whose results go on from these paragraphs to the ones below, by their keywords in lower case. */
+export function fieldsBetween(
+  above: readonly XmlElement[],
+  below: readonly XmlElement[],
+): ReadonlySet<string> {
+  const { fields } = readFields([...above, ...below]);
+  const around = fields.filter(
+    ({ first, last }) => first.paragraph < above.length && last && last.paragraph >= above.length,
+  );
+  return new Set(around.map(({ code }) => instructionIn(code).keyword));
+}
+
 /** A link that is a field. */
 export interface FieldLink {
   /** An address, or "#" and the name of a bookmark. */
