@@ -18,7 +18,7 @@ import {
   shownParagraphsIn,
 } from "../model/blocks.ts";
 import { bookmarkedParagraphs } from "../model/bookmarks.ts";
-import { writtenPagesOf } from "../model/contents-lines.ts";
+import { outdatedLinesOf, writtenPagesOf } from "../model/contents-lines.ts";
 import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
 import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
@@ -226,6 +226,8 @@ export class OutlineReader {
     const item = this.#item(paragraph);
     const chosen = this.#passage ? this.#passage.get(paragraph.key) : piecesOf(paragraph);
     if (!chosen || (this.#passage && isGone(paragraph))) return [];
+    // Nobody can have the contents list of a copy made anew.
+    if (!this.#passage && outdatedLinesOf(this.#state).has(paragraph)) return [];
     const read = this.#textReader(paragraph, tableStyles);
     const fields = this.#withLooks
       ? (writtenPagesOf(this.#state).get(paragraph) ?? pageFieldsIn(paragraph))

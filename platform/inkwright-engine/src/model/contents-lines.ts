@@ -1,7 +1,7 @@
 // A table of contents repeats headings. Each of its lines refers to the page of one.
 import type { PackageState } from "../package/package.ts";
 import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
-import { blocksOf, paragraphsOf, shownParagraphsIn } from "./blocks.ts";
+import { blocksOf, paragraphsOf, sectionOf, shownParagraphsIn } from "./blocks.ts";
 import { bookmarkedParagraphs } from "./bookmarks.ts";
 import { computedFieldsIn, holdsFields, paragraphsWithFields } from "./computed-fields.ts";
 import { type Instruction, instructionIn } from "./field-instructions.ts";
@@ -69,6 +69,31 @@ export const writtenPagesOf = cached(
         }),
     ),
 );
+
+/**
+ * The paragraphs of lines whose headings were removed. The bookmark of such a heading has come to a neighbour, which
+ * is a heading with a line of its own, or none in a table that only lists headings.
+ */
+export const outdatedLinesOf = cached((state: PackageState): ReadonlySet<XmlElement> => {
+  const headings = headingsOfContents(state);
+  const outdated = tablesOfContents(state).flatMap((table) => {
+    const repeating = table.filter((line) => repeats(line, headings.get(line.target)));
+    const listed = new Set(repeating.map(({ target }) => headings.get(target)!.paragraph));
+    const listsOnlyTitles = repeating.every(({ target }) => headings.get(target)!.isTitle);
+    return table.filter((line) => {
+      const place = headings.get(line.target);
+      if (!place || repeating.includes(line) || sectionOf(line.paragraph)) return false;
+      return listed.has(place.paragraph) || (listsOnlyTitles && !place.isTitle && listed.size > 0);
+    });
+  });
+  return new Set(outdated.map(({ paragraph }) => paragraph));
+});
+
+function repeats({ title }: ContentsLine, heading: Heading | undefined): boolean {
+  const plain = (text: string) => text.replace(/\s+/g, " ").trim();
+  const line = plain(title.map(({ text }) => text).join(""));
+  return heading !== undefined && heading.text !== "" && line.endsWith(plain(heading.text));
+}
 
 /** Whether a table of contents goes on from these paragraphs to the ones below. */
 export function hasContentsBetween(
