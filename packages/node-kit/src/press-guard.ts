@@ -6,8 +6,8 @@
  *
  * A modal dialog gets the keyboard from whoever is typing, so it has the focus itself, and no field or
  * button in it. After the quiet second, its `firstField` gets it, with the text selected. Enter and the
- * space bar answer once the person has turned to a button with Tab, and whoever types on has turned away
- * from it again. Escape always works, because it answers nothing.
+ * space bar answer once the person has turned to a button with Tab. Whoever types on has turned away from
+ * it again, and without a field another second begins. Escape always works, because it answers nothing.
  *
  * The guard ends when the element leaves the document, or with the returned function. Also injected into
  * pages as source text: it must not refer to anything outside itself.

@@ -280,8 +280,11 @@ test("native dialogs are answered with the keys alone, and with the mouse", asyn
     await pressLater("Enter", "Tab", "Tab", "Enter");
   };
   expect(await answering(ask(), typeOn)).toBe("discard");
-  // So are those after a key of text.
-  const turnAway = () => pressLater("Tab", "a", "Enter", "Tab", "Enter");
+  // So are those after a key of text, for another second.
+  const turnAway = async () => {
+    await pressLater("Tab", "a", "Enter", "Tab", "Enter");
+    await pressLater("Tab", "Enter");
+  };
   expect(await answering(ask(), turnAway)).toBe("save");
   expect(await answering(ask(), () => press("Escape"))).toBe("cancel");
   const discard = driver.window.getByRole("button", { name: "Discard" });
