@@ -23,6 +23,7 @@ import { turnedPhoto } from "../../testing/turned-photo.ts";
 
 const styleOf = (element: Element | null | undefined) => getComputedStyle(element!);
 const TAB = "<w:r><w:tab/></w:r>";
+const FULL_WIDTH = '<w:tblPr><w:tblW w:w="5000" w:type="pct"/></w:tblPr>';
 
 test("defaults, style chains and direct formatting resolve, and a file can't write CSS", async () => {
   const styles = `<w:docDefaults><w:rPrDefault><w:rPr><w:sz w:val="24"/></w:rPr></w:rPrDefault></w:docDefaults>
@@ -250,6 +251,33 @@ test("a picture is cropped and turned", async () => {
   const { width, height } = image.getBoundingClientRect();
   expect([width, height].map(Math.round)).toEqual([67, 133]);
   expect(image.closest("p")!.getBoundingClientRect().height).toBeGreaterThanOrEqual(133);
+});
+
+test.each([
+  ["text", paragraph("The choir sings at the concert. ".repeat(60))],
+  ["a table", table([["Mon", "Tue"]]).replace("<w:tblPr/>", FULL_WIDTH)],
+])("%s beside a picture stays where it is when the caret gets into it", async (_, block) => {
+  const beside = picture(200, 100)
+    .replace(
+      "<wp:inline>",
+      '<wp:anchor><wp:positionH relativeFrom="margin"><wp:align>right</wp:align></wp:positionH><wp:wrapSquare/>',
+    )
+    .replace("</wp:inline>", "</wp:anchor>");
+  const { paragraphs, root, select } = await mountEditor(
+    docxOf([paragraph([beside, "News"]), block, paragraph("End")]),
+  );
+  const places = () =>
+    paragraphs().map((each) => {
+      const { x, y, width, height } = each.getBoundingClientRect();
+      return { x, y, width, height };
+    });
+  const before = places();
+  const { bottom } = root.querySelector('[alt="Picture"]')!.getBoundingClientRect();
+  expect(before[1]!.y).toBeLessThan(bottom);
+  select([1, 1]);
+  const hasCaret = () => root.querySelector(".has-caret")?.contains(paragraphs()[1]!);
+  await expect.poll(hasCaret).toBe(true);
+  expect(places()).toEqual(before);
 });
 
 test("a photo is turned as the file says, and not as its camera noted", async () => {
