@@ -117,6 +117,19 @@ const copy =
     return 1;
   };
 
+/** Copies the first item into the selected cells of a new row below it. */
+const copyIntoCells = (day: Day) => {
+  day.selectRows("Coffee");
+  const clip = clipOf(day.session.snapshot)!;
+  day.goTo("Coffee");
+  day.session.run(addRow("below"));
+  const cells = allParagraphsOf(day.session.snapshot.state).slice(8, 12);
+  const [anchor, head] = [cells[0]!, cells[3]!].map(({ key }) => ({ key, offset: 0 }));
+  day.session.select({ anchor: anchor!, head: head! });
+  day.session.run(pasteClip(clip));
+  return 2;
+};
+
 const add = (command: Command, at: string) => (day: Day) => {
   day.goTo(at);
   day.session.run(command);
@@ -131,6 +144,7 @@ test.each<[string, number, (day: Day) => number]>([
   ["moving the first item to the end", 6, move("Coffee", "Sum", true)],
   ["moving the first item to the end without its row", 6, move("Coffee", "Sum", false)],
   ["moving an item to the top without its row", 6, move("Tea", "Coffee", false)],
+  ["copying an item into the cells of a new row", 7, copyIntoCells],
   ["copying an item below the sum", 7, copy("Tea", "Total")],
   ["copying the sum to the top", 7, copy("Sum", "Coffee")],
   ["copying the tax to the items", 6, copy("Tax", "Milk")],
@@ -178,6 +192,14 @@ test("a total that was cut shows where it is pasted what its cells give by then"
   for (const [code, result, shown] of await workedOut(document))
     expect([code, result]).toEqual([code, expect.closeTo(shown)]);
   expect(day.find("523.80")).toBeDefined();
+});
+
+test("an item that is copied into the cells of a new row has an amount of its own", async () => {
+  const document = await openFixture(INVOICE);
+  const day = sessionOf(document, false);
+  copyIntoCells(day);
+  const codes = formulasOf(day.session.snapshot.state).map(({ field }) => field.code.trim());
+  expect(codes.slice(0, 2)).toEqual(["=B2*C2", "=B3*C3"]);
 });
 
 test("a formula whose cells are gone becomes text, and sums shrink with their rows", async () => {

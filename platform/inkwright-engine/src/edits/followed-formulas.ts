@@ -98,8 +98,9 @@ export function withFormulasPasted(
   const [old, fresh] = [blocks, copies].map((each) => element("w:body", undefined, each));
   const [cells, copiedCells] = [old!, fresh!].map(cellsWithin);
   const copyOfCell = new Map(cells!.map(({ key }, index) => [key, copiedCells![index]?.key]));
+  const copiedFormulas = new Map(formulasIn(fresh!).map((each) => [each.field.key, each]));
   const copied = new Map(
-    formulasIn(fresh!).map(({ field }, index) => [field.key, formulasIn(old!)[index]?.field.key]),
+    [...copiedFormulas.keys()].map((key, index) => [key, formulasIn(old!)[index]?.field.key]),
   );
 
   const movedBetween = cached((from: XmlElement) =>
@@ -110,7 +111,11 @@ export function withFormulasPasted(
     const { key } = formula.field;
     const places = formula.table && placesIn(formula.table);
     const placeOf = (cell: number | undefined) => places?.get(cell ?? -1) ?? [];
-    const placeOfCopy = (cell: number) => placeOf(copyOfCell.get(cell));
+    const placeInCells = placesBeside(formula, copiedFormulas.get(key));
+    const placeOfCopy = (cell: number) => {
+      const copy = copyOfCell.get(cell);
+      return places?.get(copy ?? -1) ?? placeInCells(copy) ?? [];
+    };
     const original = known.get(copied.get(key) ?? key);
     if (!original) return [];
     if (copied.has(key)) {
@@ -133,6 +138,27 @@ export function withFormulasPasted(
   });
   // The cells may have changed since they were copied.
   return withFormulasRenewed(withCodes(state, codes), (key) => known.get(copied.get(key) ?? -1));
+}
+
+/**
+ * Where the copied cells are whose contents were put into existing ones: they stand beside the formula as they do
+ * beside its copy.
+ */
+function placesBeside(
+  formula: TableFormula,
+  copy: TableFormula | undefined,
+): (cell: number | undefined) => CellPlace | undefined {
+  const [own, inCopy] = [placeOf(formula), copy && placeOf(copy)];
+  if (!own || !inCopy || formula.cell!.key === copy!.cell!.key) return () => undefined;
+  return (cell) => {
+    const place = placesIn(copy!.table!).get(cell ?? -1);
+    return (
+      place && {
+        row: place.row - inCopy.row + own.row,
+        column: place.column - inCopy.column + own.column,
+      }
+    );
+  };
 }
 
 /** Whether a table has the copies of all cells of another one, and nothing else. */

@@ -12,12 +12,16 @@ import {
 } from "./figures.ts";
 import { liveTextOf, plainTextOf } from "./pieces.ts";
 import {
+  type CellRange,
   cellRowsOf,
   type FormulaFinder,
   formulasIn,
   formulasOf,
+  isPositional,
   rangeBeside,
   rangeNamed,
+  rangesBeside,
+  readsItself,
   type TableFormula,
 } from "./table-formulas.ts";
 
@@ -47,7 +51,7 @@ const LARGEST = 1e13;
 
 /**
  * What formulas give after an edit, where they show something else. One is only worked out here if it showed earlier
- * what its cells gave. Then it is understood as whoever wrote it meant it.
+ * what its cells gave, and so is understood as whoever wrote it meant it, or if there is only one way to read it.
  */
 export function changedResults(
   after: PackageState,
@@ -109,7 +113,7 @@ function resultAfter(
   now: TableFormula,
   readCell: CellReader,
 ): Written | undefined {
-  const { code, text } = old.field;
+  const { text } = old.field;
   const shown = figureIn(text, notationOf(old.table!));
   if (!now.field.isOpen || !shown) return undefined;
   for (const notationFor of [notationOf, bareNotationOf]) {
@@ -120,18 +124,65 @@ function resultAfter(
     // Who wrote the result may have rounded otherwise, which is no reason to change it while its cells are the same.
     if (result.value === earlier.value && result.decimals === earlier.decimals)
       return { text, value: result.value };
-    const [, picture = ""] = /\\#\s*("[^"]*|\S+)/.exec(code) ?? [];
     // Some results have as many decimals as the cells, others only those that they need, or always the same.
     const decimalsIn = [
       ({ value, decimals }: Figure) => Math.max(decimals, decimalsOf(value)),
       ({ value }: Figure) => decimalsOf(value),
-    ].find((each) => !picture && each(earlier) === shown.decimals);
-    const decimals = decimalsIn?.(result) ?? shown.decimals;
-    const figure = { value: result.value, decimals };
-    const written = withFigure(text, figure, notationOf(now.table!), picture);
-    return { text: written, value: result.value };
+    ].find((each) => !pictureOf(old) && each(earlier) === shown.decimals);
+    return writtenLike(old, now, result.value, decimalsIn?.(result) ?? shown.decimals);
   }
-  return undefined;
+  return outdatedAfter(old, now, shown, readCell);
+}
+
+/**
+ * What a formula gives that was outdated before the edit, as other programs may change cells alone. Nothing if what it
+ * reads can be read in two ways, or is its own result.
+ */
+function outdatedAfter(
+  old: TableFormula,
+  now: TableFormula,
+  shown: Figure,
+  readCell: CellReader,
+): Written | undefined {
+  if (now.field.isDeleted || readsItself(now)) return undefined;
+  if (isPositional(now) && !readsBelowHeading(now, readCell)) return undefined;
+  const [result, other] = [notationOf, bareNotationOf].map((notationFor) =>
+    workOut(now, readCell, notationFor(now.table!)),
+  );
+  if (!result || result.value !== other?.value || Math.abs(result.value) > LARGEST)
+    return undefined;
+  const needed = pictureOf(old) ? 0 : decimalsOf(result.value);
+  return writtenLike(old, now, result.value, Math.max(shown.decimals, needed));
+}
+
+/**
+ * Whether a formula such as "=SUM(ABOVE)" has only numbers beside it, up to a heading. Programs differ in whether they
+ * go on beyond a blank cell, and a heading may be a year.
+ */
+function readsBelowHeading(formula: TableFormula, readCell: CellReader): boolean {
+  const notation = notationOf(formula.table!);
+  return rangesBeside(formula).every((range) => {
+    const [heading, ...others] = cellsWithin(formula, range).map((cell) =>
+      readCell(cell, notation),
+    );
+    return heading === null && others.every(Boolean);
+  });
+}
+
+/** A number in the form of the result that a formula had. */
+function writtenLike(
+  old: TableFormula,
+  now: TableFormula,
+  value: number,
+  decimals: number,
+): Written {
+  const notation = notationOf(now.table!);
+  return { text: withFigure(old.field.text, { value, decimals }, notation, pictureOf(old)), value };
+}
+
+/** The picture of the numbers that a formula asks for, such as "#,##0.00". */
+function pictureOf({ field }: TableFormula): string {
+  return /\\#\s*("[^"]*|\S+)/.exec(field.code)?.[1] ?? "";
 }
 
 /** What a new formula shows, and what that was before rounding. The sum above it may go on with that. */
@@ -193,6 +244,13 @@ function readerFor({ field: { isDeleted } }: TableFormula): CellReader {
     isDeleted ? figureIn(textIn(cell, true), notation) : liveFiguresIn(notation)(cell);
 }
 
+/** The cells of a range in the table of a formula. */
+function cellsWithin({ table }: TableFormula, { first, last }: CellRange): XmlElement[] {
+  return cellRowsOf(table!)
+    .slice(first.row, last.row + 1)
+    .flatMap((cells) => cells.slice(first.column, last.column + 1));
+}
+
 /** What functions make of the numbers that they are given. */
 const FUNCTIONS = new Map<string, (numbers: readonly number[]) => number>([
   ["sum", sumOf],
@@ -238,7 +296,6 @@ function workOut(
 ): Result | undefined {
   const code = /^\s*=([^\\]*)/.exec(formula.field.code)?.[1] ?? "";
   if (code.length > LONGEST_CODE) return undefined;
-  const rows = cellRowsOf(formula.table!);
   const tokens = code.match(TOKEN) ?? [];
   let at = 0;
   let [decimals, rounding] = [0, 0];
@@ -248,15 +305,13 @@ function workOut(
     const range = rangeNamed(name) ?? rangeBeside(formula, name);
     return (
       range &&
-      rows.slice(range.first.row, range.last.row + 1).flatMap((cells) =>
-        cells.slice(range.first.column, range.last.column + 1).flatMap((cell) => {
-          const figure = readCell(cell, notation);
-          decimals = Math.max(decimals, figure?.decimals ?? 0);
-          if (figure && formulaCellsIn(formula.table!).has(cell))
-            rounding += 0.5 / 10 ** figure.decimals;
-          return figure?.value ?? [];
-        }),
-      )
+      cellsWithin(formula, range).flatMap((cell) => {
+        const figure = readCell(cell, notation);
+        decimals = Math.max(decimals, figure?.decimals ?? 0);
+        if (figure && formulaCellsIn(formula.table!).has(cell))
+          rounding += 0.5 / 10 ** figure.decimals;
+        return figure?.value ?? [];
+      })
     );
   }
 

@@ -171,19 +171,22 @@ export function rangeBeside(formula: TableFormula, side: string): CellRange | un
   }
 }
 
+/** The cells that a formula reads by where it stands itself. */
+export function rangesBeside(formula: TableFormula): CellRange[] {
+  return [...formula.field.code.matchAll(SIDE)].flatMap(
+    ([side]) => rangeBeside(formula, side) ?? [],
+  );
+}
+
 /** The formulas of its table whose results a formula reads. */
 const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] => {
   const { field, table } = formula;
   if (!table) return [];
-  const ranges: CellRange[] = [];
+  const ranges = rangesBeside(formula);
   withCells(field.code, (range) => {
     ranges.push(range);
     return range;
   });
-  for (const [side] of field.code.matchAll(SIDE)) {
-    const range = rangeBeside(formula, side);
-    if (range) ranges.push(range);
-  }
   return formulasIn(table).filter((each) => {
     const place = placeOf(each);
     return place && ranges.some((range) => includes(range, place));
