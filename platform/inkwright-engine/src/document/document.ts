@@ -3,6 +3,7 @@ import type { Draft } from "../draft/types.ts";
 import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
 import { withReferencesMoved } from "../edits/moved-references.ts";
+import { withAmountsCalculated } from "../edits/written-amounts.ts";
 import { withFieldsSettled, withResultsRenewed, withWritingKept } from "../edits/written-fields.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
@@ -121,7 +122,7 @@ async function runTransaction<Result>(
         );
       const settled = store.isShown ? withFieldsSettled : withWritingKept;
       const changed = withReferencesMoved(base, workspace.settled(), editing);
-      store.commit(settled(base, changed, editing));
+      store.commit(withAmountsCalculated(base, settled(base, changed, editing), editing));
     }
     return outcome.result;
   } finally {

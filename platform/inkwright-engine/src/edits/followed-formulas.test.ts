@@ -7,7 +7,8 @@ import { pasteClip } from "../editor/commands/pasting.ts";
 import { type Command, caretAt } from "../editor/commands/selection.ts";
 import { Session } from "../editor/commands/session.ts";
 import { addColumn, addRow, removeRow } from "../editor/commands/tables.ts";
-import { paragraphsOf } from "../model/blocks.ts";
+import { blocksOf, cellsOf, paragraphsOf, rowsOf } from "../model/blocks.ts";
+import { bodyOf } from "../model/parts.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf, locate } from "../model/stories.ts";
 import { formulasIn, formulasOf } from "../model/table-formulas.ts";
@@ -217,13 +218,127 @@ test("a formula whose cells are gone becomes text, and sums shrink with their ro
   expect(day.find("37.80")).toBeDefined();
 });
 
+const product = (row: number, result: string) => formula(`=B${row}*C${row}`, result);
+const ITEMS = [
+  ["Item", "Number", "Price", "Amount"],
+  ["Coffee", "3", "21.00", product(2, "63.00")],
+  ["Tea", "2", "21.00", product(3, "42.00")],
+  ["Sum", "", "", formula("=SUM(D2:D3)", "105.00")],
+];
+const ACCOUNT = [
+  ["Date", "In", "Out", "Balance"],
+  ["May", "100.00", "", "100.00"],
+  ["June", "", "30.00", formula("=D2+B3-C3", "70.00")],
+];
+const SHARES = [
+  ["Ann", "200.00", formula("=B1*B3", "20.00")],
+  ["Ben", "300.00", formula("=B2*B3", "30.00")],
+  ["Rate", "10%", ""],
+];
+
+test.each<[string, string[][], number, string[][], string[]]>([
+  ["an item", ITEMS, 3, [["Cake", "2", "3.50", "7.00"]], ["=B4*C4"]],
+  ["an item on top", ITEMS, 1, [["Cake", "2", "3.50", "7"]], ["=B2*C2"]],
+  [
+    "several items, one at a flat rate",
+    ITEMS,
+    2,
+    [
+      ["Cake", "2", "3.50", "7.00"],
+      ["Delivery", "2", "3.00", "5.00"],
+      ["Salt", "1.25", "0.35", "0.44"],
+    ],
+    ["=B3*C3", "5.00", "=B5*C5"],
+  ],
+  ["an item that repeats the sum", ITEMS, 4, [["To pay", "", "", "105.00"]], ["105.00"]],
+  ["a rounded amount", ITEMS, 3, [["Cake", "3", "3.50", "10"]], ["10"]],
+  ["words", ITEMS, 3, [["Cake", "2", "3.50", "7.00 (to be agreed)"]], ["7.00 (to be agreed)"]],
+  [
+    "payments",
+    ACCOUNT,
+    3,
+    [
+      ["July", "", "20.00", "50.00"],
+      ["August", "5.00", "", "55.00"],
+    ],
+    ["=D3+B4-C4", "=D4+B5-C5"],
+  ],
+  ["a share by a rate that stands elsewhere", SHARES, 2, [["Cem", "50.00", "5.00"]], ["=B3*B4"]],
+  [
+    "an amount with a currency before it",
+    [["2", "3", paragraph([run("€ "), field("=A1*B1", "6")])]],
+    1,
+    [["4", "5", "€ 20"]],
+    ["=A2*B2"],
+  ],
+  [
+    "what the cells beside it give",
+    [["2", "3", formula("=PRODUCT(LEFT)", "6")]],
+    1,
+    [["4", "5", "20"]],
+    ["=PRODUCT(LEFT)"],
+  ],
+])("the agent adds %s to a table that calculates", async (_, rows, at, added, expected) => {
+  for (const author of [undefined, "Ann"]) {
+    const document = await openFixture([table(rows), paragraph("End")]);
+    const original = lastCellsIn(document);
+    await edit(document, (draft) => addRows(draft, at, added), author);
+    const file = await reopened(document);
+    expect(lastCellsIn(file).slice(at, at + added.length)).toEqual(expected);
+    const texts = allParagraphsOf(storeOf(file).state).map(plainTextOf);
+    expect(texts).toEqual(expect.arrayContaining(added.flat()));
+    await decideAll(file, "reject");
+    if (author) expect(lastCellsIn(file)).toEqual(original);
+  }
+});
+
+test("an item that the agent puts in the place of the only one calculates like that", async () => {
+  const sum = ["Sum", "", "", formula("=SUM(D2:D2)", "63.00")];
+  const document = await openFixture([table([...ITEMS.slice(0, 2), sum]), paragraph("End")]);
+  await edit(document, (draft) => tableIn(draft).removeRow(1), "Ann");
+  await edit(document, (draft) => addRows(draft, 2, [["Cake", "2", "3.50", "7.00"]]), "Ann");
+  await decideAll(document, "accept");
+  expect(lastCellsIn(document)).toEqual(["Amount", "=B2*C2", "=SUM(D2:D2)"]);
+});
+
+function tableIn(draft: Draft) {
+  const [block] = draft.body().content().blocklevels();
+  if (block?.type !== "table") throw new Error("There is no table.");
+  return block;
+}
+
+function addRows(draft: Draft, at: number, rows: readonly string[][]): void {
+  for (const [index, texts] of rows.entries())
+    tableIn(draft).addRow(
+      at + index,
+      texts.map((text) => [{ text, bold: false, italic: false }]),
+    );
+}
+
+/** The formula or text in the last cell of each row of the first table. */
+function lastCellsIn(document: InkwrightDocument): string[] {
+  const { state } = storeOf(document);
+  const codes = new Map(formulasOf(state).map(({ cell, field }) => [cell, field.code]));
+  return rowsOf(blocksOf(bodyOf(state))[0]!).map((row) => {
+    const cell = cellsOf(row).at(-1)!;
+    return codes.get(cell) ?? paragraphsOf(cell).map(plainTextOf).join();
+  });
+}
+
+test("the amount of an item that the agent has added follows its number", async () => {
+  const document = await openFixture([table(ITEMS), paragraph("End")]);
+  const day = sessionOf(document, false);
+  const written = [["Cake", "2", "3.50", "7.00"]];
+  await edit(document, (draft) => addRows(draft, 3, written), "Ann");
+  const { key } = allParagraphsOf(day.session.snapshot.state)[13]!;
+  day.session.select({ anchor: { key, offset: 0 }, head: { key, offset: 1 } });
+  day.session.type("3");
+  expect(day.find("10.50")).toBeDefined();
+  expect(day.find("115.50")).toBeDefined();
+});
+
 test("amounts stay right where the agent adds and removes items and corrects the sums, however that is decided", async () => {
   const runs = (texts: string[]) => texts.map((text) => [{ text, bold: false, italic: false }]);
-  const tableIn = (draft: Draft) => {
-    const [block] = draft.body().content().blocklevels();
-    if (block?.type !== "table") throw new Error("There is no table.");
-    return block;
-  };
   const changes: ((draft: Draft) => void)[] = [
     (draft) => {
       tableIn(draft).addRow(1, runs(["Salt", "2", "21", "42"]));

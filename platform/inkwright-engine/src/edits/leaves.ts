@@ -13,6 +13,7 @@ import { withoutForbidden } from "../xml/serialize.ts";
 import {
   characterDataOf,
   child,
+  childrenNamed,
   element,
   elementsOf,
   mapChildren,
@@ -114,6 +115,24 @@ export function withTexts(
     for (const other of others) replaced.set(other, []);
   }
   return leaves.flatMap((leaf) => replaced.get(leaf) ?? leaf);
+}
+
+/** The leaves of a field with this code and result. Its characters stand in these wrappers, and look like this run. */
+export function leavesAsField(
+  result: readonly Leaf[],
+  code: string,
+  { run, wrappers }: Pick<Leaf, "run" | "wrappers">,
+): Leaf[] {
+  const unseen = (part: XmlElement): Leaf => ({
+    element: part,
+    run: element("w:r", undefined, childrenNamed(run ?? undefined, "w:rPr")),
+    wrappers,
+    type: null,
+    text: "",
+  });
+  const character = (type: string) => unseen(element("w:fldChar", { "w:fldCharType": type }));
+  const instruction = unseen(element("w:instrText", PRESERVE_SPACE, [code]));
+  return [character("begin"), instruction, character("separate"), ...result, character("end")];
 }
 
 /** The offset at which each leaf begins, and last the length of the text. */

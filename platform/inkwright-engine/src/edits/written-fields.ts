@@ -12,12 +12,12 @@ import { fieldPartOf, insertionOf, isFieldCode, type Leaf, piecesOf } from "../m
 import { revisionsOf } from "../model/revisions.ts";
 import { formulasFrom } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
-import { child, childrenNamed, element, type XmlElement } from "../xml/tree.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
 import { withFieldsRenewed, withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
 import { withFormulasFollowing } from "./followed-formulas.ts";
-import { paragraphBuilder, withLeaves } from "./leaves.ts";
+import { leavesAsField, paragraphBuilder, withLeaves } from "./leaves.ts";
 import { withoutLostTargets } from "./lost-references.ts";
 import { replaceElements } from "./rewrite.ts";
 import { insertText, replaceContent } from "./text.ts";
@@ -225,18 +225,7 @@ export function leavesOfField(
     }),
   );
   if (!simple) return leaves;
-  const character = (type: string) => element("w:fldChar", { "w:fldCharType": type });
-  const code = element("w:instrText", { "xml:space": "preserve" }, [
-    simple.attributes["w:instr"] ?? "",
-  ]);
-  const unseen = (part: XmlElement): Leaf => ({
-    element: part,
-    run: element("w:r", undefined, childrenNamed(pieces[0]!.run ?? undefined, "w:rPr")),
-    wrappers,
-    type: null,
-    text: "",
-  });
-  const begin = { ...character("begin"), key: simple.key };
-  const opening = [begin, code, character("separate")].map(unseen);
-  return [...opening, ...leaves, unseen(character("end"))];
+  const place = { run: pieces[0]!.run, wrappers };
+  const [begin, ...rest] = leavesAsField(leaves, simple.attributes["w:instr"] ?? "", place);
+  return [{ ...begin!, element: { ...begin!.element, key: simple.key } }, ...rest];
 }

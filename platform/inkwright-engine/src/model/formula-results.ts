@@ -107,6 +107,14 @@ export function changedResults(
   );
 }
 
+/** Whether a new formula shows the number that it gives, if it is understood as this other one is. */
+export function hasResultLike(model: TableFormula, formula: TableFormula): boolean {
+  const notation = notationOf(formula.table!);
+  const shown = figureIn(formula.field.text, notation);
+  const result = shown && resultAfter(model, formula, readerFor(formula));
+  return Boolean(result) && figureIn(result!.text, notation)?.value === shown!.value;
+}
+
 /** What a formula gives after an edit, written like its result before; nothing if it isn't understood. */
 function resultAfter(
   old: TableFormula,

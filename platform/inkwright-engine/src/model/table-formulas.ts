@@ -178,15 +178,21 @@ export function rangesBeside(formula: TableFormula): CellRange[] {
   );
 }
 
-/** The formulas of its table whose results a formula reads. */
-const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] => {
-  const { field, table } = formula;
-  if (!table) return [];
+/** The cells that a formula reads in its table. */
+export function rangesReadBy(formula: TableFormula): CellRange[] {
   const ranges = rangesBeside(formula);
-  withCells(field.code, (range) => {
+  withCells(formula.field.code, (range) => {
     ranges.push(range);
     return range;
   });
+  return ranges;
+}
+
+/** The formulas of its table whose results a formula reads. */
+const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] => {
+  const { table } = formula;
+  if (!table) return [];
+  const ranges = rangesReadBy(formula);
   return formulasIn(table).filter((each) => {
     const place = placeOf(each);
     return place && ranges.some((range) => includes(range, place));

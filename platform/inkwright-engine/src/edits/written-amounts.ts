@@ -1,0 +1,129 @@
+// Who adds an item to an invoice by its texts writes its amount as a number. Where that is what the formulas of the
+// other items give, it becomes one of these, or it would stay the same when somebody changes the item.
+import { paragraphsOf, rowsOf } from "../model/blocks.ts";
+import { holdsFields } from "../model/computed-fields.ts";
+import { hasResultLike } from "../model/formula-results.ts";
+import { piecesOf, plainTextOf } from "../model/pieces.ts";
+import {
+  type CellPlace,
+  type CellRange,
+  cellRowsOf,
+  formulasIn,
+  formulasOf,
+  placeOf,
+  rangesReadBy,
+  type TableFormula,
+  withCells,
+} from "../model/table-formulas.ts";
+import type { PackageState } from "../package/package.ts";
+import type { XmlElement } from "../xml/tree.ts";
+import type { Editing } from "./editing.ts";
+import { withoutCircles } from "./followed-formulas.ts";
+import { leavesAsField, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
+import { replaceElements } from "./rewrite.ts";
+
+/** The document after an edit, in which the rows that it has added to a table calculate like the others. */
+export function withAmountsCalculated(
+  before: PackageState,
+  after: PackageState,
+  editing: Editing,
+): PackageState {
+  const earlier = new Map(formulasOf(before).map(({ table }) => [table?.key, table]));
+  const written = new Map<number, XmlElement>();
+  for (const table of new Set(formulasOf(after).map((formula) => formula.table))) {
+    const old = earlier.get(table?.key);
+    if (!table || !old || old === table) continue;
+    const known = new Set(rowsOf(old).map(({ key }) => key));
+    const models = formulasIn(table).filter((each) => each.table === table && readsOwnRow(each));
+    const columns = Map.groupBy(models, (model) => placeOf(model)!.column);
+    for (const [row, { key }] of rowsOf(table).entries()) {
+      if (known.has(key)) continue;
+      for (const [column, peers] of columns) {
+        const place = { row, column };
+        const model = nearestTo(place, peers, table);
+        const paragraph = model && withFormulaLike(model, place, editing);
+        if (paragraph) written.set(paragraph.key, paragraph);
+      }
+    }
+  }
+  return written.size > 0 ? withoutCircles(replaceElements(after, written), before) : after;
+}
+
+/** Whether a formula belongs to an item, as a sum below the items doesn't. */
+function readsOwnRow(formula: TableFormula): boolean {
+  const own = placeOf(formula);
+  return rangesReadBy(formula).some((range) => own && isInRow(range, own.row));
+}
+
+function isInRow({ first, last }: CellRange, row: number): boolean {
+  return first.row === row && last.row === row;
+}
+
+/** The nearest of a column's formulas in a row with as many cells. */
+function nearestTo(
+  { row }: CellPlace,
+  formulas: readonly TableFormula[],
+  table: XmlElement,
+): TableFormula | undefined {
+  const sizes = cellRowsOf(table).map((cells) => cells.length);
+  let nearest: TableFormula | undefined;
+  let least = Infinity;
+  for (const formula of formulas) {
+    const other = placeOf(formula)!.row;
+    const distance = Math.abs(other - row);
+    if (sizes[other] === sizes[row] && distance < least) [nearest, least] = [formula, distance];
+  }
+  return nearest;
+}
+
+/** The paragraph of a new cell with a formula around its number, if one like the model gives just that there. */
+function withFormulaLike(
+  model: TableFormula,
+  place: CellPlace,
+  editing: Editing,
+): XmlElement | undefined {
+  const cell = cellRowsOf(model.table!)[place.row]![place.column]!;
+  const [paragraph, ...others] = paragraphsOf(cell);
+  if (!paragraph || others.length > 0 || holdsFields(paragraph)) return undefined;
+  const { begin, end } = amountIn(paragraph, model);
+  const text = plainTextOf(paragraph).slice(begin, end);
+  const code = codesAt(place, model).find((each) => {
+    const field = { ...model.field, code: each, text, isDeleted: false };
+    return hasResultLike(model, { ...model, field, paragraph, cell });
+  });
+  if (code === undefined) return undefined;
+  const leaves = leavesCutAt(paragraph, begin, end);
+  const offsets = offsetsOf(leaves);
+  const [first, last] = [offsets.lastIndexOf(begin), offsets.indexOf(end)];
+  const field = leavesAsField(leaves.slice(first, last), code, leaves[first]!);
+  return withLeaves(paragraph, leaves.toSpliced(first, last - first, ...field), editing);
+}
+
+/** Where the number stands in a new cell: between the texts that stand around the formula, or else anywhere. */
+function amountIn(paragraph: XmlElement, { paragraph: peer, field }: TableFormula) {
+  const text = plainTextOf(paragraph);
+  const pieces = piecesOf(peer);
+  const [before, after] = [pieces.slice(0, field.first), pieces.slice(field.last + 1)].map((each) =>
+    each.map((piece) => piece.text).join(""),
+  );
+  return text.startsWith(before!) && text.endsWith(after!)
+    ? { begin: before!.length, end: text.length - after!.length }
+    : { begin: 0, end: text.length };
+}
+
+/**
+ * What a formula may be in another row: a balance goes on with the row above, and a share with the same rate, which
+ * stands anywhere.
+ */
+function codesAt({ row }: CellPlace, model: TableFormula): string[] {
+  const own = placeOf(model)!.row;
+  const moved = ({ first, last }: CellRange) => {
+    const [top, bottom] = [first, last].map((each) => ({ ...each, row: each.row - own + row }));
+    return top!.row < 0 ? undefined : { first: top!, last: bottom! };
+  };
+  const { code } = model.field;
+  return [
+    withCells(code, moved),
+    withCells(code, (range) => (isInRow(range, own) ? moved(range) : range)),
+  ].filter((each) => each !== undefined);
+}
