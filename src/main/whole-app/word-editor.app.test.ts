@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { SERVICE_ADDRESSES } from "@kyr/agent-protocol/service-addresses.ts";
 import { changesOf, open, read, textsOf } from "@kyr/inkwright-engine/testing/documents.ts";
@@ -297,6 +297,28 @@ test("a PDF copy has the letters of every script that the machine has a font for
   await window.getByRole("button", { name: "OK" }).click();
   const copy = readFileSync(join(folder, "lease.pdf"));
   expect(await withPdf(copy, pageTexts)).toEqual([expect.stringMatching("Аренда")]);
+});
+
+test("the name of a copy that is typed at once isn't written into the document", async () => {
+  const { person, folder, file, call } = await sitDownWith("lease.docx", docxOf(CLAUSES[0]!));
+  const { window } = person.app;
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "The rent is due");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByText("The rent is due").click();
+  await window.keyboard.press("End");
+  await editor.getByRole("button", { name: "Download" }).click();
+  await editor.getByRole("menuitem", { name: "Download PDF" }).click();
+  await window.keyboard.type("For my solicitor", { delay: 30 });
+  await window.getByRole("button", { name: "Save", exact: true }).click();
+  await window.getByRole("button", { name: "OK" }).click();
+  expect(readdirSync(folder)).toContain("lease.pdf");
+  await window.keyboard.type(" Or weekly.");
+  await eventually(async () =>
+    expect(await textsOf(await open(readFileSync(file)))).toEqual([
+      "The rent is due monthly. Or weekly.",
+    ]),
+  );
 });
 
 test("another format is only shown: typing changes nothing, and the view follows the file", async () => {

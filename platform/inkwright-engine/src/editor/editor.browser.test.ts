@@ -1318,6 +1318,20 @@ test("a download is named after the file, and one that is refused says why", asy
   await expect.poll(() => saves.mock.contexts).toMatchObject([{ download: "test.docx" }]);
 });
 
+test("the text gets no name that is typed for a copy that can't be made, but what follows after a pause", async () => {
+  const { document, editor, root, select } = await mountEditor(REVIEWED);
+  const texts = await textsOf(document);
+  editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
+  select([0, 0]);
+  await choose("Download", "Download RTF");
+  await press("My copy");
+  await expect.element(page.getByRole("alert")).toBeVisible();
+  expect(await textsOf(document)).toEqual(texts);
+  await expect.poll(() => root.activeElement?.className).toContain("sheets");
+  await press("So ");
+  expect(await textsOf(document)).toEqual([`So ${texts[0]}`, ...texts.slice(1)]);
+});
+
 test("a notice lies above an open card", async () => {
   const { editor, root } = await mountEditor(REVIEWED, "edit", 600);
   editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });

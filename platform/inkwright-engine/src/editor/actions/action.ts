@@ -46,6 +46,8 @@ export interface Controls {
   openFind(): void;
   /** Returns the content of a file; nothing when the person cancels. */
   choosePicture(): Promise<{ name: string; bytes: Uint8Array } | undefined>;
+  /** Makes a file for which the host asks a name, so what is typed from now on isn't for the text. */
+  makeFile<Result>(work: () => Promise<Result>): Promise<Result>;
   readonly zoom: {
     readonly factor: number;
     readonly fits: boolean;

@@ -114,8 +114,10 @@ function mode(label: string, value: EditorMode): Action {
 function download(name: string, format: ExportFormat): Action {
   return {
     label: `Download ${name}`,
-    async run({ session: { store } }) {
-      const bytes = (await exportFile(store, format, store.findFont)) as Uint8Array<ArrayBuffer>;
+    async run({ session: { store }, controls }) {
+      const bytes = (await controls.makeFile(() =>
+        exportFile(store, format, store.findFont),
+      )) as Uint8Array<ArrayBuffer>;
       const link = document.createElement("a");
       link.download = `${store.fileName?.replace(/\.[^.]*$/, "") || "Document"}.${format === "markdown" ? "md" : format}`;
       link.href = URL.createObjectURL(new Blob([bytes]));

@@ -199,6 +199,7 @@ export class Workbench {
         this.#popups.palette(this.catalogue.enabledItems(), new DOMRect(x + width / 2, y + 12));
       },
       choosePicture: () => this.#choosePicture(),
+      makeFile: (work) => this.#makeFile(work),
       get showsMarks() {
         return dom.classList.contains("shows-marks");
       },
@@ -223,6 +224,20 @@ export class Workbench {
     if (!file) return undefined;
     const bytes = file.bytes().then(uprightPicture);
     return { name: file.name, bytes: await this.#popups.during(`Inserting ${file.name} …`, bytes) };
+  }
+
+  /** The text has the keyboard again once the host's dialog has closed, or else after a pause in what is typed. */
+  async #makeFile<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.surface.view.dom.blur();
+    try {
+      return await this.#popups.during("Making the copy …", work());
+    } catch (error) {
+      void pauseInTyping().then(() => {
+        const isFree = document.hasFocus() && document.activeElement === document.body;
+        if (isFree && this.#dom.isConnected) this.focusText();
+      });
+      throw error;
+    }
   }
 
   /** The caret's place, or the nearest one on screen. */
@@ -265,4 +280,20 @@ export class Workbench {
 function afterRelease({ buttons }: MouseEvent, open: () => void): void {
   if (buttons === 0) open();
   else addEventListener("pointerup", () => setTimeout(open), { once: true, capture: true });
+}
+
+/** Resolves once no key has been pressed for a second. */
+function pauseInTyping(): Promise<void> {
+  return new Promise((resolve) => {
+    let timer: ReturnType<typeof setTimeout>;
+    const wait = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        window.removeEventListener("keydown", wait, { capture: true });
+        resolve();
+      }, 1000);
+    };
+    window.addEventListener("keydown", wait, { capture: true });
+    wait();
+  });
 }
