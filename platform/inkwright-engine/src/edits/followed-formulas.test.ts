@@ -118,15 +118,17 @@ const copy =
     return 1;
   };
 
-/** Copies the first item into the selected cells of a new row below it. */
-const copyIntoCells = (day: Day) => {
-  day.selectRows("Coffee");
+/** Copies the first item, or only its cells from this one on, into the same cells of a new row below it. */
+const copyIntoCells = (from: number) => (day: Day) => {
+  const select = (row: number) => {
+    const cells = allParagraphsOf(day.session.snapshot.state).slice(row * 4 + from, row * 4 + 4);
+    const head = { key: cells.at(-1)!.key, offset: plainTextOf(cells.at(-1)!).length };
+    day.session.select({ anchor: { key: cells[0]!.key, offset: 0 }, head });
+  };
+  select(1);
   const clip = clipOf(day.session.snapshot)!;
-  day.goTo("Coffee");
   day.session.run(addRow("below"));
-  const cells = allParagraphsOf(day.session.snapshot.state).slice(8, 12);
-  const [anchor, head] = [cells[0]!, cells[3]!].map(({ key }) => ({ key, offset: 0 }));
-  day.session.select({ anchor: anchor!, head: head! });
+  select(2);
   day.session.run(pasteClip(clip));
   return 2;
 };
@@ -145,7 +147,7 @@ test.each<[string, number, (day: Day) => number]>([
   ["moving the first item to the end", 6, move("Coffee", "Sum", true)],
   ["moving the first item to the end without its row", 6, move("Coffee", "Sum", false)],
   ["moving an item to the top without its row", 6, move("Tea", "Coffee", false)],
-  ["copying an item into the cells of a new row", 7, copyIntoCells],
+  ["copying an item into the cells of a new row", 7, copyIntoCells(0)],
   ["copying an item below the sum", 7, copy("Tea", "Total")],
   ["copying the sum to the top", 7, copy("Sum", "Coffee")],
   ["copying the tax to the items", 6, copy("Tax", "Milk")],
@@ -195,13 +197,21 @@ test("a total that was cut shows where it is pasted what its cells give by then"
   expect(day.find("523.80")).toBeDefined();
 });
 
-test("an item that is copied into the cells of a new row has an amount of its own", async () => {
-  const document = await openFixture(INVOICE);
-  const day = sessionOf(document, false);
-  copyIntoCells(day);
-  const codes = formulasOf(day.session.snapshot.state).map(({ field }) => field.code.trim());
-  expect(codes.slice(0, 2)).toEqual(["=B2*C2", "=B3*C3"]);
-});
+test.each([
+  [0, "=B3*C3"],
+  [1, "=B3*C3"],
+  // Without the number, the amount is still that of the first item.
+  [2, "=B2*C2"],
+])(
+  "an item whose cells from %i on are copied into a new row has the amount %s",
+  async (from, code) => {
+    const document = await openFixture(INVOICE);
+    const day = sessionOf(document, false);
+    copyIntoCells(from)(day);
+    const codes = formulasOf(day.session.snapshot.state).map(({ field }) => field.code.trim());
+    expect(codes.slice(0, 2)).toEqual(["=B2*C2", code]);
+  },
+);
 
 test("a formula whose cells are gone becomes text, and sums shrink with their rows", async () => {
   const document = await openFixture(INVOICE);

@@ -6,6 +6,7 @@ import {
   type CellPlace,
   type CellRange,
   cellRowsOf,
+  cellsReadInRow,
   formulasByKey,
   formulasIn,
   formulasOf,
@@ -98,9 +99,9 @@ export function withFormulasPasted(
   const [old, fresh] = [blocks, copies].map((each) => element("w:body", undefined, each));
   const [cells, copiedCells] = [old!, fresh!].map(cellsWithin);
   const copyOfCell = new Map(cells!.map(({ key }, index) => [key, copiedCells![index]?.key]));
-  const copiedFormulas = new Map(formulasIn(fresh!).map((each) => [each.field.key, each]));
+  const copiedKeys = new Set(copyOfCell.values());
   const copied = new Map(
-    [...copiedFormulas.keys()].map((key, index) => [key, formulasIn(old!)[index]?.field.key]),
+    formulasIn(fresh!).map(({ field }, index) => [field.key, formulasIn(old!)[index]?.field.key]),
   );
 
   const movedBetween = cached((from: XmlElement) =>
@@ -111,15 +112,13 @@ export function withFormulasPasted(
     const { key } = formula.field;
     const places = formula.table && placesIn(formula.table);
     const placeOf = (cell: number | undefined) => places?.get(cell ?? -1) ?? [];
-    const placeInCells = placesBeside(formula, copiedFormulas.get(key));
-    const placeOfCopy = (cell: number) => {
-      const copy = copyOfCell.get(cell);
-      return places?.get(copy ?? -1) ?? placeInCells(copy) ?? [];
-    };
+    const placeOfCopy = (cell: number) => placeOf(copyOfCell.get(cell));
     const original = known.get(copied.get(key) ?? key);
     if (!original) return [];
     if (copied.has(key)) {
-      const [byCopies, byOriginals] = [placeOfCopy, placeOf].map((find) =>
+      const cameWithCell = copiedKeys.has(formula.cell?.key);
+      const findCopy = cameWithCell ? placeOfCopy : placesBeside(formula, original);
+      const [byCopies, byOriginals] = [findCopy, placeOf].map((find) =>
         follower(original.table, (cell) => [find(cell)].flat()),
       );
       // It shows what all of these cells together gave.
@@ -141,24 +140,21 @@ export function withFormulasPasted(
 }
 
 /**
- * Where the copied cells are whose contents were put into existing ones: they stand beside the formula as they do
- * beside its copy.
+ * Where the cells are that got the contents of those that a formula read, if it was pasted into a cell together with
+ * those of its row: they stand beside it as the others did.
  */
-function placesBeside(
-  formula: TableFormula,
-  copy: TableFormula | undefined,
-): (cell: number | undefined) => CellPlace | undefined {
-  const [own, inCopy] = [placeOf(formula), copy && placeOf(copy)];
-  if (!own || !inCopy || formula.cell!.key === copy!.cell!.key) return () => undefined;
-  return (cell) => {
-    const place = placesIn(copy!.table!).get(cell ?? -1);
-    return (
-      place && {
-        row: place.row - inCopy.row + own.row,
-        column: place.column - inCopy.column + own.column,
-      }
-    );
+function placesBeside(formula: TableFormula, original: TableFormula): PlaceFinder {
+  const [own, old] = [placeOf(formula), placeOf(original)];
+  if (!own || !old) return () => [];
+  const [rows, oldRows] = [cellRowsOf(formula.table!), cellRowsOf(original.table!)];
+  const find: PlaceFinder = (key) => {
+    const place = placesIn(original.table!).get(key)!;
+    const row = place.row - old.row + own.row;
+    const column = place.column - old.column + own.column;
+    const [cell, oldCell] = [rows[row]?.[column], oldRows[place.row]![place.column]!];
+    return cell && textOf(cell) === textOf(oldCell) ? [{ row, column }] : [];
   };
+  return cellsReadInRow(original).every(({ key }) => find(key).length > 0) ? find : () => [];
 }
 
 /** Whether a table has the copies of all cells of another one, and nothing else. */
@@ -186,6 +182,10 @@ function movedRows(
 
 function isBlank(row: XmlElement): boolean {
   return paragraphsOf(row).every((paragraph) => liveTextOf(paragraph) === "");
+}
+
+function textOf(cell: XmlElement): string {
+  return paragraphsOf(cell).map(liveTextOf).join("\n");
 }
 
 function cellsWithin(parent: XmlElement): XmlElement[] {

@@ -44,6 +44,10 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=A2*A3/A1", ["3", "6", "2.00"], "4.00", "0.5", "24.00"],
   ["=A2/A1", ["3", "1", ""], "0.33", "0", "0"],
   ["=ROUND(A1*0.19,1)", ["3", "", ""], "0.6", "5.00", "1.00"],
+  ["=A1*A2", ["3", "12 months", "x"], "36", "4", "48"],
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "12 months free", "6"],
+  ["=A1*A2", ["3", "1.499", "x"], "4.50", "10", "14.99"],
+  ['=A1/A2*100 \\# "0%"', ["3", "12", "x"], "25%", "6", "50%"],
   // Programs differ in how they write a result, and it goes on like that.
   ["=SUM(A1:A3)", ["3", "4.50", "2.50"], "10", "3.25", "10.25"],
   ["=SUM(A1:A3)", ["3", "4", "2"], "9.00", "5", "11.00"],
@@ -57,11 +61,16 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(A1:A3)", ["3", "4", "2"], "10.00", "5", "11.00"],
   ["=A1*A2", ["3", "10%", "x"], "31%", "4", "40%"],
   ["=SUM(ABOVE)", ["Due", "3", "2"], "9", "5", "7"],
+  ['=SUM(A1:A3) \\# "#,##0.00"', ["3", "4.50", "2"], "0", "5", "11.50"],
   // What isn't understood stays as it is.
   ["=SUM(ABOVE)", ["3", "4", "2"], "10", "5", "10"],
   ["=SUM(ABOVE)", ["Due", "3", ""], "9", "5", "9"],
   ["=SUM(A1:A3)", ["3", "4 h", "2"], "10", "5", "10"],
   ["=A1+A4", ["3", "4", "2"], "10", "5", "10"],
+  ["=A1*A2", ["3", "12 months", "x"], "30", "4", "30"],
+  ["=A1*A2", ["3", "1.499", "x"], "4.00", "10", "4.00"],
+  ["=SUM(A1:A3)", ["3", "1.5.2024", "2"], "9", "4", "9"],
+  ['=A1/A2*100 \\# "0%"', ["3", "12", "x"], "30%", "6", "30%"],
   ["=IF(A1>2,1,0)", ["3", "6", "2"], "1", "1", "1"],
   ["=SUM(A1:A3", ["3", "6", "2"], "11", "1", "11"],
 ])(
@@ -77,6 +86,60 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
     expect(texts()[3]).toBe(result);
   },
 );
+
+/** What the last formula of a table shows after a text has been replaced. */
+test.each<[name: string, rows: string[][], text: string, typed: string, expected: string]>([
+  [
+    "behind merged cells adds up its own column",
+    [
+      ["Item", "Number", "Amount"],
+      ["Tea", "2", "6.00"],
+      [
+        `<w:tcPr><w:gridSpan w:val="2"/></w:tcPr>${paragraph("Sum")}`,
+        formula("=SUM(ABOVE)", "6.00"),
+      ],
+    ],
+    "6.00",
+    "9.00",
+    "9.00",
+  ],
+  [
+    "doesn't count the year that its column gets for a heading",
+    [["Due"], ["3"], ["4"], [formula("=SUM(ABOVE)", "7")]],
+    "Due",
+    "2024",
+    "7",
+  ],
+  [
+    "below a year follows its cells",
+    [["2024"], ["3"], ["4"], [formula("=SUM(ABOVE)", "7")]],
+    "3",
+    "5",
+    "9",
+  ],
+  [
+    "that somebody corrected counts no subtotal again",
+    [["Due"], ["3"], [formula("=SUM(ABOVE)", "3")], ["4"], [formula("=SUM(ABOVE)", "7")]],
+    "4",
+    "5",
+    "7",
+  ],
+  [
+    "that somebody rounded stays while only words change",
+    [
+      ["Tee", "3.10"],
+      ["Milk", "4.00"],
+      ["Sum", formula("=SUM(B1:B2)", "7.00")],
+    ],
+    "Tee",
+    "Tea",
+    "7.00",
+  ],
+])("a total %s", async (_name, rows, text, typed, expected) => {
+  const { texts, write } = sessionOf(await openFixture([table(rows), paragraph("End")]));
+  write(text, typed);
+  expect(texts().at(-2)).toBe(expected);
+});
 
 const ESTIMATE = [
   table([

@@ -8,10 +8,10 @@ import {
   type CellPlace,
   type CellRange,
   cellRowsOf,
+  cellsReadInRow,
   formulasIn,
   formulasOf,
   placeOf,
-  rangesReadBy,
   type TableFormula,
   withCells,
 } from "../model/table-formulas.ts";
@@ -34,7 +34,10 @@ export function withAmountsCalculated(
     const old = earlier.get(table?.key);
     if (!table || !old || old === table) continue;
     const known = new Set(rowsOf(old).map(({ key }) => key));
-    const models = formulasIn(table).filter((each) => each.table === table && readsOwnRow(each));
+    // A sum below the items reads none in its row.
+    const models = formulasIn(table).filter(
+      (each) => each.table === table && cellsReadInRow(each).length > 0,
+    );
     const columns = Map.groupBy(models, (model) => placeOf(model)!.column);
     for (const [row, { key }] of rowsOf(table).entries()) {
       if (known.has(key)) continue;
@@ -47,12 +50,6 @@ export function withAmountsCalculated(
     }
   }
   return written.size > 0 ? withoutCircles(replaceElements(after, written), before) : after;
-}
-
-/** Whether a formula belongs to an item, as a sum below the items doesn't. */
-function readsOwnRow(formula: TableFormula): boolean {
-  const own = placeOf(formula);
-  return rangesReadBy(formula).some((range) => own && isInRow(range, own.row));
 }
 
 function isInRow({ first, last }: CellRange, row: number): boolean {

@@ -2,7 +2,7 @@
 
 export interface Figure {
   readonly value: number;
-  /** How many digits stand behind the decimal point. "25%" is 0.25, and so has two. */
+  /** How many digits stand behind the decimal point. "25%" is mostly 0.25, and so has two. */
   readonly decimals: number;
 }
 
@@ -14,6 +14,8 @@ export interface Notation {
   readonly group: string | undefined;
   /** Whether a number with letters beside it is a text. */
   readonly isBare?: boolean;
+  /** Whether "25%" is 25. */
+  readonly hasPlainPercents?: boolean;
 }
 
 /** The digits of a number, with its groups and decimals. */
@@ -28,28 +30,32 @@ export const ROUNDS_UP = 1e-9;
 /** What stands before a negative number. */
 const NEGATIVE = /[-−–(]/;
 
-/** What is longer, or has longer words beside the number, is no figure but a text. */
+/** What is longer, or has more letters beside the number, is no figure but a text. */
 const LONGEST = 40;
-const LONGEST_UNIT = 4;
+const MOST_LETTERS = 4;
+
+/** Such as "12 months", which has a longer unit. */
+const WITH_UNIT = /^\P{L}*\d\P{L}*\p{L}+\P{L}*$/u;
 
 /** The only number of a text, if that has nothing else but a unit or currency. */
-export function figureIn(text: string, { point, isBare }: Notation): Figure | null {
+export function figureIn(text: string, notation: Notation): Figure | null {
   const found = text.length > LONGEST ? null : DIGITS.exec(text);
   if (!found) return null;
   const before = text.slice(0, found.index);
   const others = before + text.slice(found.index + found[0].length);
-  const unit = others.replace(/\P{L}/gu, "");
-  if (/\d/.test(others) || unit.length > (isBare ? 0 : LONGEST_UNIT)) return null;
-  const [whole, decimals] = parted(found[0], point);
+  const letters = others.replace(/\P{L}/gu, "").length;
+  if (/\d/.test(others) || (notation.isBare && letters > 0)) return null;
+  if (letters > MOST_LETTERS && !WITH_UNIT.test(text)) return null;
+  const [whole, decimals] = parted(found[0], notation.point);
   if (!WHOLE.test(whole)) return null;
-  const shift = shiftIn(others);
+  const shift = shiftIn(others, notation);
   const size = Number(`${whole.replace(/\D/g, "")}.${decimals}`) / 10 ** shift;
   return { value: NEGATIVE.test(before) ? -size : size, decimals: decimals.length + shift };
 }
 
 /** How far the decimal point of a number is moved by what stands beside it. */
-function shiftIn(others: string): number {
-  return others.includes("%") ? 2 : 0;
+function shiftIn(others: string, { hasPlainPercents }: Notation): number {
+  return others.includes("%") && !hasPlainPercents ? 2 : 0;
 }
 
 /** How most numbers in these texts are written. */
@@ -89,7 +95,7 @@ export function withFigure(
   const isGrouped =
     /#[.,]##/.test(picture) || (old.length > 3 ? /\D/.test(old) : group !== undefined);
   const separator = group ?? (point === "." ? "," : ".");
-  const shift = shiftIn(after + before);
+  const shift = shiftIn(after + before, notation);
   const [whole, rest] = (Math.abs(value) * 10 ** shift + ROUNDS_UP)
     .toFixed(Math.max(0, decimals - shift))
     .split(".");

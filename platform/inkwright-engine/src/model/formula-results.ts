@@ -12,15 +12,15 @@ import {
 } from "./figures.ts";
 import { liveTextOf, plainTextOf } from "./pieces.ts";
 import {
-  type CellRange,
   cellRowsOf,
+  cellsNamed,
+  cellsReadBy,
   type FormulaFinder,
   formulasIn,
   formulasOf,
+  formulasReadBy,
   isPositional,
-  rangeBeside,
-  rangeNamed,
-  rangesBeside,
+  LONGEST_CODE,
   readsItself,
   type TableFormula,
 } from "./table-formulas.ts";
@@ -42,9 +42,6 @@ interface Written {
 
 /** Gives the number in a cell, if it has nothing else. */
 type CellReader = (cell: XmlElement, notation: Notation) => Figure | null;
-
-/** A longer code is no calculation that somebody wrote. */
-const LONGEST_CODE = 500;
 
 /** Cents of what is larger can get lost. Such a result isn't written, and the formula shows the next smaller one. */
 const LARGEST = 1e13;
@@ -121,14 +118,33 @@ function resultAfter(
   now: TableFormula,
   readCell: CellReader,
 ): Written | undefined {
+  if (!now.field.isOpen) return undefined;
+  for (const heading of headingsOf(old)) {
+    const [readOld, readNow] = [readerFor(old), readCell].map((read): CellReader => {
+      return (cell, notation) => (cell.key === heading?.key ? null : read(cell, notation));
+    });
+    const result = understoodAfter(old, now, readOld!, readNow!);
+    if (result) return result;
+  }
+  return outdatedAfter(old, now, readCell);
+}
+
+/** What a formula gives after an edit if it showed before what it gave then, in any of the ways to read its cells. */
+function understoodAfter(
+  old: TableFormula,
+  now: TableFormula,
+  readOld: CellReader,
+  readNow: CellReader,
+): Written | undefined {
   const { text } = old.field;
-  const shown = figureIn(text, notationOf(old.table!));
-  if (!now.field.isOpen || !shown) return undefined;
-  for (const notationFor of [notationOf, bareNotationOf]) {
-    const earlier = workOut(old, readerFor(old), notationFor(old.table!));
-    if (!earlier || !isShown(earlier, shown)) continue;
-    const result = workOut(now, readCell, notationFor(now.table!));
-    if (!result || Math.abs(result.value) > LARGEST) return undefined;
+  for (const [index, { cells, result: notation }] of readingsOf(old).entries()) {
+    const shown = figureIn(text, notation);
+    const earlier = workOut(old, readOld, cells);
+    if (!shown || !earlier || !isShown(earlier, shown)) continue;
+    const reading = readingsOf(now)[index]!;
+    const result = workOut(now, readNow, reading.cells);
+    // The next smaller one stays.
+    if (!result || Math.abs(result.value) > LARGEST) return { text };
     // Who wrote the result may have rounded otherwise, which is no reason to change it while its cells are the same.
     if (result.value === earlier.value && result.decimals === earlier.decimals)
       return { text, value: result.value };
@@ -137,55 +153,75 @@ function resultAfter(
       ({ value, decimals }: Figure) => Math.max(decimals, decimalsOf(value)),
       ({ value }: Figure) => decimalsOf(value),
     ].find((each) => !pictureOf(old) && each(earlier) === shown.decimals);
-    return writtenLike(old, now, result.value, decimalsIn?.(result) ?? shown.decimals);
+    return writtenLike(old, result.value, decimalsIn?.(result) ?? shown.decimals, reading.result);
   }
-  return outdatedAfter(old, now, shown, readCell);
+  return undefined;
 }
 
 /**
- * What a formula gives that was outdated before the edit, as other programs may change cells alone. Nothing if what it
- * reads can be read in two ways, or is its own result.
+ * The cells that may be the heading of those that "=SUM(ABOVE)" adds up, in the order in which to try them. Words are one
+ * also when a year takes their place. A year that was there may be a number, as it is for other programs.
+ */
+function headingsOf(formula: TableFormula): readonly (XmlElement | undefined)[] {
+  const first = isPositional(formula) ? cellsReadBy(formula)[0] : undefined;
+  const text = first ? liveTextIn(first).trim() : "";
+  if (/^(?:19|20)\d\d$/.test(text)) return [undefined, first];
+  return /^\D+$/.test(text) ? [first] : [undefined];
+}
+
+/**
+ * What a formula gives that had already not followed its cells, as other programs may change these alone. Nothing if it
+ * can be read in two ways, or if no number of the table has changed, because somebody may have written that result.
  */
 function outdatedAfter(
   old: TableFormula,
   now: TableFormula,
-  shown: Figure,
   readCell: CellReader,
 ): Written | undefined {
-  if (now.field.isDeleted || readsItself(now)) return undefined;
-  if (isPositional(now) && !readsBelowHeading(now, readCell)) return undefined;
-  const [result, other] = [notationOf, bareNotationOf].map((notationFor) =>
-    workOut(now, readCell, notationFor(now.table!)),
-  );
-  if (!result || result.value !== other?.value || Math.abs(result.value) > LARGEST)
+  const isSame = numbersIn(old.table!) === numbersIn(now.table!);
+  if (isSame || now.field.isDeleted || !isClear(now, readCell) || readsItself(now))
     return undefined;
-  const needed = pictureOf(old) ? 0 : decimalsOf(result.value);
-  return writtenLike(old, now, result.value, Math.max(shown.decimals, needed));
+  const [written, ...others] = readingsOf(now).map(({ cells, result: notation }) => {
+    const shown = figureIn(old.field.text, notation);
+    const { value = Infinity } = workOut(now, readCell, cells) ?? {};
+    if (!shown || Math.abs(value) > LARGEST) return undefined;
+    const needed = pictureOf(old) ? 0 : decimalsOf(value);
+    return writtenLike(old, value, Math.max(shown.decimals, needed), notation);
+  });
+  return others.every((other) => other?.text === written?.text) ? written : undefined;
 }
 
 /**
- * Whether a formula such as "=SUM(ABOVE)" has only numbers beside it, up to a heading. Programs differ in whether they
- * go on beyond a blank cell, and a heading may be a year.
+ * Whether all programs take the same cells for the numbers of a formula. They differ in what a date is, and in how far
+ * "=SUM(ABOVE)" goes: a year above the numbers may be one of them, a blank cell their end, and a subtotal counted twice.
  */
-function readsBelowHeading(formula: TableFormula, readCell: CellReader): boolean {
-  const notation = notationOf(formula.table!);
-  return rangesBeside(formula).every((range) => {
-    const [heading, ...others] = cellsWithin(formula, range).map((cell) =>
-      readCell(cell, notation),
-    );
-    return heading === null && others.every(Boolean);
-  });
+function isClear(formula: TableFormula, readCell: CellReader): boolean {
+  const cells = cellsReadBy(formula);
+  const isNumber = (cell: XmlElement) => readCell(cell, notationOf(formula.table!)) !== null;
+  if (!cells.every((cell) => isNumber(cell) || !/\d/.test(liveTextIn(cell)))) return false;
+  if (!isPositional(formula)) return true;
+  const [heading, ...others] = cells;
+  const known = new Set(cells);
+  const isSubtotal = (each: TableFormula) => cellsReadBy(each).some((cell) => known.has(cell));
+  return (
+    heading !== undefined &&
+    !isNumber(heading) &&
+    others.every(isNumber) &&
+    !formulasReadBy(formula).some(isSubtotal)
+  );
 }
 
-/** A number in the form of the result that a formula had. */
+/** A number in the form of the result that a formula had, with more decimals if its picture asks for them. */
 function writtenLike(
   old: TableFormula,
-  now: TableFormula,
   value: number,
   decimals: number,
+  notation: Notation,
 ): Written {
-  const notation = notationOf(now.table!);
-  return { text: withFigure(old.field.text, { value, decimals }, notation, pictureOf(old)), value };
+  const picture = pictureOf(old);
+  const [, asked = ""] = /[.,](0{1,9})(?![.,#0])/.exec(picture) ?? [];
+  const figure = { value, decimals: Math.max(decimals, asked.length) };
+  return { text: withFigure(old.field.text, figure, notation, picture), value };
 }
 
 /** The picture of the numbers that a formula asks for, such as "#,##0.00". */
@@ -229,6 +265,36 @@ const notationOf = cached((table: XmlElement): Notation => {
 /** The same for a formula that takes "Q1" and "12 h" for texts, as some programs do. */
 const bareNotationOf = cached((table: XmlElement) => ({ ...notationOf(table), isBare: true }));
 
+/** The same where only the results tell whether "1.499" has decimals. */
+const notationWithResultsOf = cached((table: XmlElement) =>
+  notationOf(table).point
+    ? notationOf(table)
+    : notationIn(cellRowsOf(table).flat().map(liveTextIn)),
+);
+
+/** The ways in which programs may read the cells of a formula and write its result. */
+function readingsOf(formula: TableFormula): { cells: Notation; result: Notation }[] {
+  const table = formula.table!;
+  const [usual, shown] = [notationOf(table), notationWithResultsOf(table)];
+  const readings = [
+    { cells: usual, result: usual },
+    { cells: bareNotationOf(table), result: usual },
+    { cells: shown, result: shown },
+  ];
+  // With the picture "0%", some programs show 25 as "25%", and others 0.25.
+  return pictureOf(formula).includes("%")
+    ? [...readings, { cells: usual, result: { ...usual, hasPlainPercents: true } }]
+    : readings;
+}
+
+/** The numbers in the cells of a table, in a row. */
+const numbersIn = cached((table: XmlElement): string =>
+  cellRowsOf(table)
+    .flat()
+    .flatMap((cell) => liveFiguresIn(notationOf(table))(cell)?.value ?? [])
+    .join(),
+);
+
 const formulaCellsIn = cached(
   (table: XmlElement): ReadonlySet<XmlElement | undefined> =>
     new Set(formulasIn(table).map(({ cell }) => cell)),
@@ -250,13 +316,6 @@ const liveFiguresIn = cached((notation: Notation) =>
 function readerFor({ field: { isDeleted } }: TableFormula): CellReader {
   return (cell, notation) =>
     isDeleted ? figureIn(textIn(cell, true), notation) : liveFiguresIn(notation)(cell);
-}
-
-/** The cells of a range in the table of a formula. */
-function cellsWithin({ table }: TableFormula, { first, last }: CellRange): XmlElement[] {
-  return cellRowsOf(table!)
-    .slice(first.row, last.row + 1)
-    .flatMap((cells) => cells.slice(first.column, last.column + 1));
 }
 
 /** What functions make of the numbers that they are given. */
@@ -309,27 +368,23 @@ function workOut(
   let [decimals, rounding] = [0, 0];
 
   /** The numbers in the cells that a word names; nothing if it names none. */
-  function numbersIn(name = ""): number[] | undefined {
-    const range = rangeNamed(name) ?? rangeBeside(formula, name);
-    return (
-      range &&
-      cellsWithin(formula, range).flatMap((cell) => {
-        const figure = readCell(cell, notation);
-        decimals = Math.max(decimals, figure?.decimals ?? 0);
-        if (figure && formulaCellsIn(formula.table!).has(cell))
-          rounding += 0.5 / 10 ** figure.decimals;
-        return figure?.value ?? [];
-      })
-    );
+  function numbersNamed(name = ""): number[] | undefined {
+    return cellsNamed(formula, name)?.flatMap((cell) => {
+      const figure = readCell(cell, notation);
+      decimals = Math.max(decimals, figure?.decimals ?? 0);
+      if (figure && formulaCellsIn(formula.table!).has(cell))
+        rounding += 0.5 / 10 ** figure.decimals;
+      return figure?.value ?? [];
+    });
   }
 
   function numbersGiven(): number[] {
-    if (tokens[at] !== "(") return numbersIn(tokens[at++]) ?? [Number.NaN];
+    if (tokens[at] !== "(") return numbersNamed(tokens[at++]) ?? [Number.NaN];
     const numbers: number[][] = [];
     do {
       at++;
       const isWhole = /^[,;)]$/.test(tokens[at + 1] ?? "");
-      const cells = isWhole ? numbersIn(tokens[at]) : undefined;
+      const cells = isWhole ? numbersNamed(tokens[at]) : undefined;
       if (cells) at++;
       numbers.push(cells ?? [sum()]);
     } while (/^[,;]$/.test(tokens[at] ?? ""));
@@ -346,7 +401,7 @@ function workOut(
     if (/^\d/.test(token)) return Number(token.replace(",", "."));
     const work = FUNCTIONS.get(token.toLowerCase());
     if (work) return work(numbersGiven());
-    const numbers = token.includes(":") ? undefined : numbersIn(token);
+    const numbers = token.includes(":") ? undefined : numbersNamed(token);
     return numbers ? (numbers[0] ?? 0) : Number.NaN;
   }
 

@@ -1,8 +1,8 @@
 // Formulas in tables name the cells that they read by their places, such as "B2" or "D2:D4". Other programs work them
 // out anew whenever they open a file.
 import type { PackageState } from "../package/package.ts";
-import { cached, elementsOf, type XmlElement } from "../xml/tree.ts";
-import { cellsOf, rowsOf } from "./blocks.ts";
+import { cached, child, elementsOf, type XmlElement } from "../xml/tree.ts";
+import { cellsOf, columnsOf, rowsOf } from "./blocks.ts";
 import {
   type ComputedField,
   computedFieldsIn,
@@ -11,6 +11,7 @@ import {
 } from "./computed-fields.ts";
 import { storyPartsOf } from "./parts.ts";
 import { textBoxesIn } from "./pieces.ts";
+import { columnsIn } from "./properties.ts";
 
 /** A formula, and the innermost table and cell around it, if any. */
 export interface TableFormula {
@@ -31,6 +32,9 @@ export interface CellRange {
   readonly first: CellPlace;
   readonly last: CellPlace;
 }
+
+/** A longer code is no calculation that somebody wrote. */
+export const LONGEST_CODE = 500;
 
 /** The formulas of a document. */
 export const formulasOf = cached((state: PackageState): readonly TableFormula[] =>
@@ -145,59 +149,94 @@ export function withCells(
 }
 
 /** The cells that a name such as "B2" or "D2:D4" stands for. */
-export function rangeNamed(name: string): CellRange | undefined {
+function rangeNamed(name: string): CellRange | undefined {
   const [, column, row, lastColumn = column, lastRow = row] =
     /^([a-z]{1,2})([1-9]\d{0,4})(?::([a-z]{1,2})([1-9]\d{0,4}))?$/i.exec(name) ?? [];
   if (!column) return undefined;
   return { first: placeNamed(column, row!), last: placeNamed(lastColumn!, lastRow!) };
 }
 
+/** The cells that a name such as "B2", "D2:D4" or "above" stands for in a formula. */
+export function cellsNamed(formula: TableFormula, name: string): XmlElement[] | undefined {
+  const range = rangeNamed(name);
+  return range && formula.table ? cellsWithin(formula.table, range) : cellsBeside(formula, name);
+}
+
+function cellsWithin(table: XmlElement, { first, last }: CellRange): XmlElement[] {
+  return cellRowsOf(table)
+    .slice(first.row, last.row + 1)
+    .flatMap((cells) => cells.slice(first.column, last.column + 1));
+}
+
 /** The cells beside a formula to which a word such as "above" points. */
-export function rangeBeside(formula: TableFormula, side: string): CellRange | undefined {
+function cellsBeside(formula: TableFormula, side: string): XmlElement[] | undefined {
   const own = placeOf(formula);
   if (!own) return undefined;
-  const { row, column } = own;
+  const rows = rowsOf(formula.table!);
+  const row = rows[own.row]!;
+  const inColumn = (each: XmlElement) => cellInColumn(each, row, own.column) ?? [];
   switch (side.toLowerCase()) {
     case "above":
-      return { first: { row: 0, column }, last: { row: row - 1, column } };
+      return rows.slice(0, own.row).flatMap(inColumn);
     case "below":
-      return { first: { row: row + 1, column }, last: { row: Infinity, column } };
+      return rows.slice(own.row + 1).flatMap(inColumn);
     case "left":
-      return { first: { row, column: 0 }, last: { row, column: column - 1 } };
+      return cellsOf(row).slice(0, own.column);
     case "right":
-      return { first: { row, column: column + 1 }, last: { row, column: Infinity } };
+      return cellsOf(row).slice(own.column + 1);
     default:
       return undefined;
   }
 }
 
-/** The cells that a formula reads by where it stands itself. */
-export function rangesBeside(formula: TableFormula): CellRange[] {
-  return [...formula.field.code.matchAll(SIDE)].flatMap(
-    ([side]) => rangeBeside(formula, side) ?? [],
-  );
+/**
+ * The cell of a row above or below a cell of another one. Where cells are merged in only one of them, such as those
+ * before a total, it is the one with the same borders.
+ */
+function cellInColumn(row: XmlElement, other: XmlElement, column: number): XmlElement | undefined {
+  const cells = cellsOf(row);
+  if (cells.length === cellsOf(other).length) return cells[column];
+  const borders = bordersIn(other)[column];
+  return cells[bordersIn(row).indexOf(borders!)];
 }
 
-/** The cells that a formula reads in its table. */
-export function rangesReadBy(formula: TableFormula): CellRange[] {
-  const ranges = rangesBeside(formula);
-  withCells(formula.field.code, (range) => {
-    ranges.push(range);
-    return range;
-  });
-  return ranges;
-}
-
-/** The formulas of its table whose results a formula reads. */
-const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] => {
-  const { table } = formula;
-  if (!table) return [];
-  const ranges = rangesReadBy(formula);
-  return formulasIn(table).filter((each) => {
-    const place = placeOf(each);
-    return place && ranges.some((range) => includes(range, place));
+/** Between which borders of the table's grid each cell of a row stands. */
+const bordersIn = cached((row: XmlElement): readonly string[] => {
+  let end = columnsIn(child(row, "w:trPr"), "w:gridBefore", 0);
+  return cellsOf(row).map((cell) => {
+    const start = end;
+    end += columnsOf(cell);
+    return `${start}-${end}`;
   });
 });
+
+/** The cells of its table that a formula reads. */
+export const cellsReadBy = cached((formula: TableFormula): readonly XmlElement[] => {
+  const { field, table } = formula;
+  if (!table || field.code.length > LONGEST_CODE) return [];
+  const cells = [...field.code.matchAll(SIDE)].map(([side]) => cellsBeside(formula, side) ?? []);
+  withCells(field.code, (range) => {
+    cells.push(cellsWithin(table, range));
+    return range;
+  });
+  return cells.flat();
+});
+
+/** Those of them that stand in its own row. */
+export function cellsReadInRow(formula: TableFormula): XmlElement[] {
+  const own = placeOf(formula);
+  const row = own && cellRowsOf(formula.table!)[own.row];
+  return cellsReadBy(formula).filter((cell) => row?.includes(cell));
+}
+
+const formulasByCell = cached((table: XmlElement) =>
+  Map.groupBy(formulasIn(table), ({ cell }) => cell),
+);
+
+/** The formulas of its table whose results a formula reads. */
+export const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] =>
+  cellsReadBy(formula).flatMap((cell) => formulasByCell(formula.table!).get(cell) ?? []),
+);
 
 /** Whether a formula reads its own result by way of others. */
 export function readsItself(formula: TableFormula): boolean {
