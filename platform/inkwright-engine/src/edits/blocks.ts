@@ -63,12 +63,14 @@ export function insertBlocks(
 
 /**
  * Splits a paragraph. The first half gets the new mark; the second keeps the old one with its section
- * and id. A content control is never split, so the split may fall behind the offset.
+ * and id. A content control is never split, so the split may fall behind the offset. A first half that was
+ * written in front of the paragraph leaves it the bookmarks and comments that begin with it.
  */
 export function splitParagraph(
   paragraph: XmlElement,
   offset: number,
   editing: Editing,
+  isNewInFront = false,
 ): [XmlElement, XmlElement] {
   const leaves = leavesCutAt(paragraph, offset);
   const slot =
@@ -80,15 +82,31 @@ export function splitParagraph(
   const shell = element("w:p", undefined, old ? [propertiesOfFirstHalf(old, editing)] : []);
   const build = paragraphBuilder(editing);
   const marked = withInsertedMark(shell, editing, ownInsertionAt(leaves, index, editing));
-  const first = build(marked, leaves.slice(0, index));
-  const second = build(paragraph, leaves.slice(index));
+  const before = leaves.slice(0, index);
+  const left = new Set(isNewInFront ? markersInFront(before) : []);
+  const first = build(
+    marked,
+    before.filter((leaf) => !left.has(leaf)),
+  );
+  const second = build(paragraph, [...left, ...leaves.slice(index)]);
   // The key follows the text, so that what points into the paragraph's start stays valid.
-  return offset === 0
+  return offset === 0 || isNewInFront
     ? [first, second]
     : [
         { ...first, key: second.key },
         { ...second, key: first.key },
       ];
+}
+
+/** The markers in front of all text, without those of ranges that end in the text. */
+function markersInFront(leaves: readonly Leaf[]): Leaf[] {
+  const count = leaves.findIndex(({ element: each, wrappers }) => !isMarker(each) || wrappers[0]);
+  const rangeOf = ({ element: marker }: Leaf) =>
+    `${marker.name.replace(/(Start|End)$/, "")} ${marker.attributes["w:id"]}`;
+  const ended = new Set(
+    leaves.slice(count).flatMap((leaf) => (isMarker(leaf.element) ? rangeOf(leaf) : [])),
+  );
+  return leaves.slice(0, count).filter((leaf) => !ended.has(rangeOf(leaf)));
 }
 
 /**

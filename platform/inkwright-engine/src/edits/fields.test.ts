@@ -220,6 +220,29 @@ test("references follow clauses that are added, without being tracked changes, a
   }
 });
 
+test.each(["edit", "review"] as const)(
+  "in %s mode, references stay with a clause in front of which another is typed",
+  async (mode) => {
+    const original = docxOf(CONTRACT, { numbering: NUMBERING });
+    const document = await open(original);
+    const session = new Session(storeOf(document));
+    session.setMode(mode);
+    const { key } = allParagraphsOf(session.snapshot.state)[2]!;
+    session.select(caretAt(key, 0));
+    for (const letter of "Insurrance") session.type(letter);
+    session.select(caretAt(key, 5));
+    session.run(deleteBeside("backward", "character"));
+    session.select(caretAt(key, 9));
+    session.breakParagraph();
+    session.type("New ");
+    const texts = ["Rent", "Deposit", "Insurance", "New Costs", "Term", "See 1.3 and 2."];
+    expect(await textsOf(document)).toEqual(texts);
+    expect(await textsOf(await reopened(document))).toEqual(texts);
+    while (session.canTravel("undo")) session.travel("undo");
+    expect(await document.export({ format: "docx" })).toEqual(original);
+  },
+);
+
 test("references to a removed clause say so until it is back, and never lead to the next one", async () => {
   const document = await openFixture(CONTRACT, { numbering: NUMBERING });
   const session = new Session(storeOf(document));

@@ -12,7 +12,9 @@ import { withKeptRevisionIds } from "../../edits/revision-ids.ts";
 import { withTracking } from "../../edits/tracking-switch.ts";
 import { withFieldsSettled } from "../../edits/written-fields.ts";
 import { relatedPart, storyPartsOf } from "../../model/parts.ts";
+import { plainTextOf } from "../../model/pieces.ts";
 import { asksForTracking } from "../../model/revisions.ts";
+import { locate } from "../../model/stories.ts";
 import { formulasFrom } from "../../model/table-formulas.ts";
 import {
   asVersionAfter,
@@ -281,9 +283,24 @@ export class Session {
   /** Handles Enter. What was chosen at the caret for the next text still applies. */
   breakParagraph(): void {
     const pending = this.#pendingFormat;
-    if (!this.run(breakParagraph) || !pending) return;
+    const isNewInFront = this.#hasWrittenInFront();
+    const command: Command = (here, editing) => breakParagraph(here, editing, isNewInFront);
+    if (!this.run(command) || !pending) return;
     this.#pendingFormat = pending;
     this.#emit({});
+  }
+
+  /** Whether all text before the caret was written in front of what was the whole paragraph. */
+  #hasWrittenInFront(): boolean {
+    const [caret] = selectedStretches(this.#snapshot);
+    if (!caret || caret.begin === 0 || !isCaret(this.#snapshot.selection)) return false;
+    const { key } = caret.paragraph;
+    const rest = plainTextOf(caret.paragraph).slice(caret.begin);
+    return this.#done.some(({ before: { state, selection } }) => {
+      if (rest === "" || !isSamePoint(selection.head, { key, offset: 0 })) return false;
+      const earlier = locate(state, key);
+      return earlier && plainTextOf(earlier.element) === rest;
+    });
   }
 
   /** Formats the selection; at a caret, the text that is typed next. */

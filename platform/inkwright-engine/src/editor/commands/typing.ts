@@ -55,22 +55,31 @@ export function typeContent(
 }
 
 /** Splits the paragraph at the selection, and puts the caret at the start of the second half. */
-export const splitAtCaret: Command = (snapshot, editing) => {
+export function splitAtCaret(
+  snapshot: Snapshot,
+  editing: Editing,
+  isNewInFront?: boolean,
+): Snapshot | undefined {
   const { state, selection } = deleteSelection(snapshot, editing);
   const [caret] = selectedStretches({ state, selection });
   if (!caret) return undefined;
-  const halves = splitParagraph(caret.paragraph, caret.begin, editing);
+  const halves = splitParagraph(caret.paragraph, caret.begin, editing, isNewInFront);
   return {
     state: updateElement(state, caret.paragraph.key, () => halves),
     selection: caretAt(halves[1].key, 0),
   };
-};
+}
 
 /**
  * Handles Enter. An empty item goes up a level, and leaves the list from the top one. After a heading, the
- * text continues in the heading's follow-on style.
+ * text continues in the heading's follow-on style. `isNewInFront` says that all before the caret was written in
+ * front of an older paragraph.
  */
-export const breakParagraph: Command = (snapshot, editing) => {
+export function breakParagraph(
+  snapshot: Snapshot,
+  editing: Editing,
+  isNewInFront?: boolean,
+): Snapshot | undefined {
   const { state } = snapshot;
   const [caret] = selectedStretches(snapshot);
   if (!caret) return undefined;
@@ -79,7 +88,7 @@ export const breakParagraph: Command = (snapshot, editing) => {
     const moved = item.level > 0 ? indent(-1)(snapshot, editing) : undefined;
     return moved && moved.state !== state ? moved : leaveList(snapshot, editing);
   }
-  const split = splitAtCaret(snapshot, editing);
+  const split = splitAtCaret(snapshot, editing, isNewInFront);
   if (!split) return undefined;
   const before = piecesOf(caret.paragraph).filter(({ begin }) => begin < caret.begin);
   const restyle = (second: XmlElement) => {
@@ -89,7 +98,7 @@ export const breakParagraph: Command = (snapshot, editing) => {
     return restyled === second && isUntracked ? withMarkLike(second, before, editing) : restyled;
   };
   return { ...split, state: updateElement(split.state, split.selection.head.key, restyle) };
-};
+}
 
 /**
  * What the first text of a paragraph takes over from the one that it was split from in review mode. Its
