@@ -1,8 +1,9 @@
+import type { Column } from "../model/sections.ts";
 import { NO_FRAME, type Stroke } from "./looks.ts";
 import type { OutlineNote } from "./outline.ts";
 import { heightOf, type Measures, stackedLines, sumOf } from "./pdf-blocks.ts";
 import type { Line } from "./pdf-line-layout.ts";
-import type { Column, Mark } from "./pdf-sheets.ts";
+import type { Mark } from "./pdf-sheets.ts";
 
 // All lengths are in points.
 

@@ -5,23 +5,19 @@ import {
   withLettersOf,
 } from "../model/field-instructions.ts";
 import { formatNumber } from "../model/number-formats.ts";
-import { isTrue, propertyValue, switchOf, twipsOf } from "../model/properties.ts";
-import { pageSetupOf } from "../model/sections.ts";
-import { child, childrenNamed, type XmlElement } from "../xml/tree.ts";
+import { propertyValue, switchOf, twipsOf } from "../model/properties.ts";
+import { pageSetupOf, textColumnsOf } from "../model/sections.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
 import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
 import { blockHeightOf, type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
 import { floatMarks } from "./pdf-floats.ts";
 import { Flow } from "./pdf-flow.ts";
-import type { AnchoredFloat, Column, Mark, PageArea, Sheet } from "./pdf-sheets.ts";
+import type { AnchoredFloat, Mark, PageArea, Sheet } from "./pdf-sheets.ts";
 import type { Margins, PageKind, PrintedDocument, PrintedSection } from "./printed-document.ts";
 
 // All lengths are in points.
 
 const SMALLEST_TEXT_AREA = 72;
-const SMALLEST_COLUMN = 36;
-
-/** Word's own limit. */
-const MOST_COLUMNS = 45;
 
 /** Where a header or footer stands. Lines that would reach below its end are left out. */
 interface Margin {
@@ -103,7 +99,7 @@ async function sectionFrom(
   const isWide = setup.width - setup.left - setup.right >= 20 * SMALLEST_TEXT_AREA;
   const left = isWide ? setup.left / 20 : 0;
   const width = isWide ? (setup.width - setup.left - setup.right) / 20 : size[0];
-  const columns = columnsIn(child(properties, "w:cols"), { left, width });
+  const columns = textColumnsOf(properties, { left, width });
   const stated = child(properties, "w:pgMar")?.attributes;
   /** Where the text begins, from the edge of the page. Headers may reach into it if the margin is negative. */
   const edgeBelow = (side: "top" | "bottom", distance: number, height: number) =>
@@ -209,26 +205,6 @@ function goesOnPageOf(section: Section | undefined, last: Section | undefined): 
   const sizeOf = (each: Section | undefined) => each?.forms.default.area.size.join();
   const isContinuous = propertyValue(section?.properties, "w:type") === "continuous";
   return last !== undefined && isContinuous && sizeOf(section) === sizeOf(last);
-}
-
-/** The columns that a `w:cols` makes of a text area. */
-function columnsIn(stated: XmlElement | undefined, { left, width }: Column): Column[] {
-  const own = childrenNamed(stated, "w:col").map(({ attributes }) => ({
-    width: (twipsOf(attributes["w:w"]) ?? 0) / 20,
-    space: (twipsOf(attributes["w:space"]) ?? 0) / 20,
-  }));
-  const count = Math.min(MOST_COLUMNS, Number(stated?.attributes["w:num"]) || 1);
-  const space = (twipsOf(stated?.attributes["w:space"]) ?? 720) / 20;
-  const equal = { width: (width + space) / count - space, space };
-  const isEqual = isTrue(stated?.attributes["w:equalWidth"] ?? "1");
-  const sizes = own.length > 1 && !isEqual ? own : Array.from({ length: count }, () => equal);
-  if (sizes.some((each) => each.width < SMALLEST_COLUMN)) return [{ left, width }];
-  let x = left;
-  return sizes.map((each) => {
-    const column = { left: x, width: each.width };
-    x += each.width + each.space;
-    return column;
-  });
 }
 
 /** The number of the page after another. `begun` is the section that begins with it. */

@@ -1,15 +1,10 @@
 import type { Rgb } from "../model/colors.ts";
+import type { Column } from "../model/sections.ts";
 import type { Frame } from "./looks.ts";
 import type { OutlineFloat, OutlinePicture } from "./outline.ts";
 import type { Line } from "./pdf-line-layout.ts";
 
 // All lengths are in points.
-
-/** A column between its sides. */
-export interface Column {
-  left: number;
-  width: number;
-}
 
 /** A page's size, and the edges of its text area from the top left. */
 export interface PageArea extends Column {

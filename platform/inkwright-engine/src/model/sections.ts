@@ -1,8 +1,8 @@
 import type { PackageState } from "../package/package.ts";
-import { child, type XmlElement } from "../xml/tree.ts";
+import { child, childrenNamed, type XmlElement } from "../xml/tree.ts";
 import { blocksOf, sectionOf } from "./blocks.ts";
 import { bodyOf } from "./parts.ts";
-import { twipsOf } from "./properties.ts";
+import { isTrue, twipsOf } from "./properties.ts";
 
 /** A page's size and margins, in twips. */
 export interface PageSetup {
@@ -15,6 +15,17 @@ export interface PageSetup {
   header: number;
   footer: number;
 }
+
+/** Where a column of text stands, in points. */
+export interface Column {
+  left: number;
+  width: number;
+}
+
+const SMALLEST_COLUMN = 36;
+
+/** Word's own limit. */
+const MOST_COLUMNS = 45;
 
 /** The page setup of a `w:sectPr`. Missing values default to those of a letter page. */
 export function pageSetupOf(section: XmlElement | undefined): PageSetup {
@@ -32,6 +43,27 @@ export function pageSetupOf(section: XmlElement | undefined): PageSetup {
     header: margin("header", 720),
     footer: margin("footer", 720),
   };
+}
+
+/** The columns that a `w:sectPr` makes of a text area, in points. */
+export function textColumnsOf(section: XmlElement | undefined, { left, width }: Column): Column[] {
+  const stated = child(section, "w:cols");
+  const own = childrenNamed(stated, "w:col").map(({ attributes }) => ({
+    width: (twipsOf(attributes["w:w"]) ?? 0) / 20,
+    space: (twipsOf(attributes["w:space"]) ?? 0) / 20,
+  }));
+  const count = Math.min(MOST_COLUMNS, Number(stated?.attributes["w:num"]) || 1);
+  const space = (twipsOf(stated?.attributes["w:space"]) ?? 720) / 20;
+  const equal = { width: (width + space) / count - space, space };
+  const isEqual = isTrue(stated?.attributes["w:equalWidth"] ?? "1");
+  const sizes = own.length > 1 && !isEqual ? own : Array.from({ length: count }, () => equal);
+  if (sizes.some((each) => each.width < SMALLEST_COLUMN)) return [{ left, width }];
+  let x = left;
+  return sizes.map((each) => {
+    const column = { left: x, width: each.width };
+    x += each.width + each.space;
+    return column;
+  });
 }
 
 /** The `w:sectPr` that applies to a block of the body, or to the last section for any other element. */

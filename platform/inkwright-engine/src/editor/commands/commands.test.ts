@@ -284,18 +284,25 @@ test.each<[string, (session: Session, key: number) => unknown, string]>([
   },
 );
 
-test("a picture is no wider than the text around it, in a table than its cell", async () => {
+test("a picture is no wider than the text around it, its column or its cell", async () => {
   const widePicture = PIXEL_PNG.with(18, 0x10).with(22, 0x10);
   const unstated = table([["narrow"]]).replace("2000", "1");
+  const columns = '<w:sectPr><w:cols w:num="2" w:space="360"/></w:sectPr>';
   const { session, at } = await sessionOn(
-    docxOf([paragraph("text"), table([["first", "second"]]), unstated, paragraph("end")]),
+    docxOf([
+      paragraph("news", columns),
+      paragraph("text"),
+      table([["first", "second"]]),
+      unstated,
+      paragraph("end"),
+    ]),
   );
-  const widths = ["text", "second", "narrow"].map((word) => {
+  const widths = ["news", "text", "second", "narrow"].map((word) => {
     session.select({ anchor: at(word, 0), head: at(word, 0) });
     session.run(insertPicture(widePicture));
     return extentOf(mustLocate(session.snapshot.state, at(word, 0).key).element).width;
   });
-  expect(widths).toEqual([468, (2000 - 2 * 108) / 20, 468]);
+  expect(widths).toEqual([225, 468, (2000 - 2 * 108) / 20, 468]);
 });
 
 test.each<[string, Command, string, string, string]>([

@@ -12,7 +12,7 @@ import {
   withProperty,
   withPropertyAttributes,
 } from "../../model/properties.ts";
-import { type PageSetup, pageSetupOf, sectionAt } from "../../model/sections.ts";
+import { type PageSetup, pageSetupOf, sectionAt, textColumnsOf } from "../../model/sections.ts";
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { child, copyOf, element, withAppended, without, type XmlElement } from "../../xml/tree.ts";
@@ -26,12 +26,15 @@ export function pageAt(snapshot: Snapshot): PageSetup {
 }
 
 /**
- * How wide the text around the caret is, in points. In a table that is its cell, unless the table's columns are
- * too narrow to be meant.
+ * How wide the text around the caret is, in points, in a section with columns its narrowest one. In a table that is its
+ * cell, unless the table's columns are too narrow to be meant.
  */
 export function textWidthAt(snapshot: Snapshot): number {
   const { width, left, right } = pageAt(snapshot);
-  const text = width - left - right;
+  const page = { left: 0, width: (width - left - right) / 20 };
+  const { part } = mustLocate(snapshot.state, snapshot.selection.head.key);
+  const columns = part.kind === "body" ? textColumnsOf(sectionAround(snapshot), page) : [page];
+  const text = 20 * Math.min(...columns.map((column) => column.width));
   const place = cellAt(snapshot);
   if (!place) return text / 20;
   const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
