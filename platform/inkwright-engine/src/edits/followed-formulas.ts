@@ -10,6 +10,7 @@ import {
   formulasByKey,
   formulasIn,
   formulasOf,
+  hasOnlyCells,
   includes,
   isPositional,
   placeOf,
@@ -137,6 +138,33 @@ export function withFormulasPasted(
   });
   // The cells may have changed since they were copied.
   return withFormulasRenewed(withCodes(state, codes), (key) => known.get(copied.get(key) ?? -1));
+}
+
+/**
+ * The formulas among blocks that were copied out of a document and read nothing but cells that came along, with the
+ * codes that name these there.
+ */
+export function formulasCopied(
+  copy: XmlElement,
+  source: PackageState,
+): (readonly [formula: TableFormula, code: string])[] {
+  const known = formulasByKey(source);
+  return formulasIn(copy).flatMap((formula) => {
+    const original = known.get(formula.field.key);
+    if (!original?.table || !formula.table || !hasOnlyCells(original)) return [];
+    const places = placesIn(formula.table);
+    if (isPositional(original) && places.size !== placesIn(original.table).size) return [];
+    const find = follower(original.table, (cell) => {
+      const place = places.get(cell);
+      return place ? [place] : [];
+    });
+    const follow: Follower = (range) => {
+      const followed = find(range);
+      return followed && isAsLarge(followed, range) ? followed : undefined;
+    };
+    const code = codeBy(follow, original, formula);
+    return code === undefined ? [] : [[formula, code] as const];
+  });
 }
 
 /**

@@ -148,6 +148,19 @@ export function withCells(
   return isLost ? undefined : changed;
 }
 
+/** Whether a formula has only cells, numbers and functions, and so tells nothing else about its document. */
+export function hasOnlyCells({ field }: TableFormula): boolean {
+  const [, calculation, ...switches] = field.code.split(/^\s*=|\\/);
+  const words = calculation?.match(/[\p{L}\p{N}_]*\p{L}[\p{L}\p{N}_]*/gu) ?? [];
+  const isKnown = (word: string) =>
+    OPERATORS.has(word.toLowerCase()) || word.search(SIDE) === 0 || rangeNamed(word) !== undefined;
+  return (
+    /^[\p{L}\d\s.,;:+\-*/^()%<>=|]*$/u.test(calculation ?? "?") &&
+    words.every(isKnown) &&
+    switches.every((each) => /^(?:#[\s"#0x.,;%+\-()\p{Sc}]*|\*\s*mergeformat\s*)$/iu.test(each))
+  );
+}
+
 /** The cells that a name such as "B2" or "D2:D4" stands for. */
 function rangeNamed(name: string): CellRange | undefined {
   const [, column, row, lastColumn = column, lastRow = row] =

@@ -835,6 +835,38 @@ test("a reference follows its clause into another document, and others stay as t
   expect(await textsOf(other.document)).toEqual(["", "Time", "See 3 and 1.", ""]);
 });
 
+test.each<[string, Place, [begin: number, text: string, expected: string[]]]>([
+  ["a table", [0, 0], [3, "20.00", ["20.00", "5.00", "25.00", "50.00"]]],
+  ["a part of a table", [4, 0], [3, "20.00", ["5.00", "20.00", "40.00"]]],
+])(
+  "the formulas of %s go on in another document if all that they read comes along",
+  async (_, from, [changed, text, expected]) => {
+    const source = await sessionOn([
+      table([
+        ["Item", "Cost"],
+        ["Heat", "10.00"],
+        ["Light", "5.00"],
+        ["Sum", paragraph(field("=SUM(B2:B3)", "15.00"))],
+        ["Twice", paragraph(field('=b4*2 \\# "0.00"', "30.00"))],
+      ]),
+      paragraph(),
+    ]);
+    const clip = throughClipboard(source.copy(from, [9]));
+    const other = await sessionOn([paragraph(), paragraph("end")]);
+    other.select([0, 0]);
+    other.session.run(pasteForeignClip(clip));
+    other.select([changed, 0], [changed]);
+    for (const letter of text) other.session.type(letter);
+    const amounts = (await textsOf(other.document)).filter((each) => /\d/.test(each));
+    expect(amounts).toEqual(expected);
+
+    const host = await sessionOn([table([["Old", "1.00"]]), paragraph()]);
+    host.select([0, 0]);
+    host.session.run(pasteForeignClip(clip));
+    expect(await markupOf(host.document)).not.toContain("instr");
+  },
+);
+
 test("a copied reference leads to its own clause, though another program has numbered older copies anew", async () => {
   const copyOf = async (clause: string) => {
     const marked = `<w:bookmarkStart w:id="7" w:name="clause"/>${run(clause)}<w:bookmarkEnd w:id="7"/>`;
