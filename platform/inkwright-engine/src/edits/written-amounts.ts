@@ -34,6 +34,7 @@ export function withAmountsCalculated(
     const old = earlier.get(table?.key);
     if (!table || !old || old === table) continue;
     const known = new Set(rowsOf(old).map(({ key }) => key));
+    if (rowsOf(table).every(({ key }) => known.has(key))) continue;
     // A sum below the items reads none in its row.
     const models = formulasIn(table).filter(
       (each) => each.table === table && cellsReadInRow(each).length > 0,

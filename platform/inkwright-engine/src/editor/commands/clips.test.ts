@@ -867,6 +867,25 @@ test.each<[string, Place, [begin: number, text: string, expected: string[]]]>([
   },
 );
 
+test("an item that is copied into the calculating table of another document has an amount that follows it", async () => {
+  const tableOf = (item: string, price: string, amount: string) =>
+    table([
+      ["Item", "Number", "Price", "Amount"],
+      [item, "2", price, paragraph(field("=B2*C2", amount))],
+      ["Sum", "", "", paragraph(field("=SUM(D2:D2)", amount))],
+    ]);
+  const source = await sessionOn([tableOf("Tea", "3.00", "6.00"), paragraph()]);
+  const clip = throughClipboard(source.copy([4, 0], [7]));
+  const host = await sessionOn([tableOf("Hall", "35.00", "70.00"), paragraph()]);
+  host.select([4, 0]);
+  host.session.run(pasteForeignClip(clip));
+  const numberOfTea = (await textsOf(host.document)).indexOf("Tea") + 1;
+  host.select([numberOfTea, 0], [numberOfTea]);
+  host.session.type("5");
+  const texts = await textsOf(host.document);
+  expect([texts[numberOfTea + 2], texts.findLast(Boolean)]).toEqual(["15.00", "85.00"]);
+});
+
 test("a copied reference leads to its own clause, though another program has numbered older copies anew", async () => {
   const copyOf = async (clause: string) => {
     const marked = `<w:bookmarkStart w:id="7" w:name="clause"/>${run(clause)}<w:bookmarkEnd w:id="7"/>`;
