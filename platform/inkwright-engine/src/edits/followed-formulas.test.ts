@@ -11,7 +11,7 @@ import { blocksOf, cellsOf, paragraphsOf, rowsOf } from "../model/blocks.ts";
 import { bodyOf } from "../model/parts.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf, locate } from "../model/stories.ts";
-import { formulasIn, formulasOf } from "../model/table-formulas.ts";
+import { cellRowsOf, formulasIn, formulasOf } from "../model/table-formulas.ts";
 import { decideAll, edit, markupOf, openFixture, reopened } from "../testing/documents.ts";
 import { field, paragraph, run, table } from "../testing/docx-fixture.ts";
 import { parseXml } from "../xml/parse.ts";
@@ -197,21 +197,165 @@ test("a total that was cut shows where it is pasted what its cells give by then"
   expect(day.find("523.80")).toBeDefined();
 });
 
-test.each([
-  [0, "=B3*C3"],
-  [1, "=B3*C3"],
-  // Without the number, the amount is still that of the first item.
-  [2, "=B2*C2"],
-])(
-  "an item whose cells from %i on are copied into a new row has the amount %s",
-  async (from, code) => {
+test.each([0, 1, 2, 3])(
+  "an item whose cells from %i on are copied into a new row has an amount of its own",
+  async (from) => {
     const document = await openFixture(INVOICE);
     const day = sessionOf(document, false);
     copyIntoCells(from)(day);
     const codes = formulasOf(day.session.snapshot.state).map(({ field }) => field.code.trim());
-    expect(codes.slice(0, 2)).toEqual(["=B2*C2", code]);
+    expect(codes.slice(0, 2)).toEqual(["=B2*C2", "=B3*C3"]);
   },
 );
+
+const OFFER = [
+  table([
+    ["Cost", "House", "Flat 1", "Flat 2"],
+    ["Roof", "100.00", formula("=ROUND(B2*B7/B8,2)", "30.00"), "10.00"],
+    ["Lift", "50.00", formula("=ROUND(B3*B7/B8,2)", "15.00"), "5.00"],
+    ["Sweep", "20.00", "", "2.00"],
+    ["Sum", formula("=SUM(ABOVE)", "170.00"), formula("=SUM(C2:C4)", "45.00"), ""],
+    ["Month", formula("=B5/12", "14.17"), formula("=C5/12", "3.75"), ""],
+    ["Flat", "30", "", ""],
+    ["House", "100", "", ""],
+  ]),
+];
+
+const MONTHS = [
+  ["Month", "Due", "Paid", "Open"],
+  ["May", "10.00", "10.00", formula("=B2-C2", "0.00")],
+  ["June", "10.00", "8.00", formula("=D2+B3-C3", "2.00")],
+  ["July", "10.00", "9.00", formula("=D3+B4-C4", "3.00")],
+  ["August", "10.00", "4.00", formula("=D4+B5-C5", "9.00")],
+];
+
+test.each<[string, typeof OFFER, string, [row: number, column: number], string, string]>([
+  ["a share below the others", OFFER, "15.00", [3, 2], "=ROUND(B4*B7/B8,2)", "6.00"],
+  ["a sum beside it", OFFER, "45.00", [4, 3], "=SUM(D2:D4)", "17.00"],
+  ["a sum of what is above it", OFFER, "170.00", [4, 3], "=SUM(ABOVE)", "17.00"],
+  [
+    "a balance below it",
+    [table([...MONTHS, ["September", "10.00", "10.00", ""]])],
+    "3.00",
+    [5, 3],
+    "=D5+B6-C6",
+    "9.00",
+  ],
+])(
+  "a formula that is copied along its row or column calculates there: %s",
+  async (_, blocks, shown, [row, column], code, expected) => {
+    const document = await openFixture(blocks);
+    const { session, find } = sessionOf(document, false);
+    const { key } = find(shown);
+    session.select({ anchor: { key, offset: 0 }, head: { key, offset: shown.length } });
+    const clip = clipOf(session.snapshot)!;
+    const cellAt = () => cellRowsOf(formulasOf(session.snapshot.state)[0]!.table!)[row]![column]!;
+    session.select(caretAt(paragraphsOf(cellAt())[0]!.key, 0));
+    session.run(pasteClip(clip));
+    const pasted = formulasOf(session.snapshot.state).find(({ cell }) => cell === cellAt())!;
+    expect([pasted.field.code.trim(), pasted.field.text]).toEqual([code, expected]);
+  },
+);
+
+/** Writes a month below June, for which this balance is copied. */
+const writeMonth = (balance: string) => (day: Day) => {
+  day.goTo("June");
+  day.session.run(addRow("below"));
+  const cells = cellRowsOf(formulasOf(day.session.snapshot.state)[0]!.table!)[3]!;
+  const [due, open] = [cells[1]!, cells[3]!].map((cell) => paragraphsOf(cell)[0]!.key);
+  const { key } = day.find(balance);
+  day.session.select({ anchor: { key, offset: 0 }, head: { key, offset: 4 } });
+  const clip = clipOf(day.session.snapshot)!;
+  day.session.select(caretAt(open!, 0));
+  day.session.run(pasteClip(clip));
+  day.session.select(caretAt(due!, 0));
+  day.session.type("5");
+};
+
+test.each<[string, (day: Day) => unknown, string[]]>([
+  [
+    "is removed",
+    (day) => {
+      day.goTo("July");
+      day.session.run(removeRow);
+    },
+    ["0.00", "2.00", "8.00", "8.00"],
+  ],
+  [
+    "is removed at the end",
+    (day) => {
+      day.goTo("August");
+      day.session.run(removeRow);
+    },
+    ["0.00", "2.00", "3.00", "3.00"],
+  ],
+  [
+    // What June took over from it remains, as a number.
+    "is removed at the beginning",
+    (day) => {
+      day.goTo("May");
+      day.session.run(removeRow);
+      day.goTo("9.00");
+      day.session.type("1");
+    },
+    ["-7.00", "-1.00", "-1.00"],
+  ],
+  ["is added", copy("June", "July"), ["0.00", "2.00", "4.00", "5.00", "11.00", "11.00"]],
+  [
+    "is added at the end",
+    copy("August", "Total"),
+    ["0.00", "2.00", "3.00", "9.00", "15.00", "15.00"],
+  ],
+  [
+    "is written between the others",
+    writeMonth("2.00"),
+    ["0.00", "2.00", "7.00", "8.00", "14.00", "14.00"],
+  ],
+  [
+    "is written with the next balance",
+    writeMonth("3.00"),
+    ["0.00", "2.00", "7.00", "8.00", "14.00", "14.00"],
+  ],
+])("the balances of a ledger go on when a month %s", async (_, change, expected) => {
+  for (const isTracked of [false, true]) {
+    const total = ["Total", "", "", formula("=D5", "9.00")];
+    const document = await openFixture([table([...MONTHS, total])]);
+    const day = sessionOf(document, isTracked);
+    const balances = () =>
+      formulasOf(day.session.snapshot.state).flatMap(({ field }) =>
+        field.isDeleted ? [] : field.text,
+      );
+    change(day);
+    expect(balances()).toEqual(expected);
+    while (day.session.canTravel("undo")) day.session.travel("undo");
+    expect(balances()).toEqual(["0.00", "2.00", "3.00", "9.00", "9.00"]);
+    while (day.session.canTravel("redo")) day.session.travel("redo");
+    await decideAll(document, "accept");
+    expect(balances()).toEqual(expected);
+  }
+});
+
+test("the balances of a ledger with the newest month on top go on when months are removed", async () => {
+  const document = await openFixture([
+    table([
+      ["Month", "Due", "Paid", "Open"],
+      ["August", "10.00", "4.00", formula("=D3+B2-C2", "9.00")],
+      ["July", "10.00", "9.00", formula("=D4+B3-C3", "3.00")],
+      ["June", "10.00", "8.00", formula("=D5+B4-C4", "2.00")],
+      ["May", "10.00", "10.00", formula("=B5-C5", "0.00")],
+    ]),
+  ]);
+  const day = sessionOf(document, false);
+  const balances = () => formulasOf(day.session.snapshot.state).map(({ field }) => field.text);
+  for (const [month, expected] of [
+    ["July", ["8.00", "2.00", "0.00"]],
+    ["August", ["2.00", "0.00"]],
+  ] as const) {
+    day.goTo(month);
+    day.session.run(removeRow);
+    expect(balances()).toEqual(expected);
+  }
+});
 
 test("a formula whose cells are gone becomes text, and sums shrink with their rows", async () => {
   const document = await openFixture(INVOICE);
@@ -309,6 +453,19 @@ test("an item that the agent puts in the place of the only one calculates like t
   await edit(document, (draft) => addRows(draft, 2, [["Cake", "2", "3.50", "7.00"]]), "Ann");
   await decideAll(document, "accept");
   expect(lastCellsIn(document)).toEqual(["Amount", "=B2*C2", "=SUM(D2:D2)"]);
+});
+
+test.each([
+  [3, ["Fee", "5.00", "", "7.00"], ["0.00", "2.00", "7.00", "8.00", "14.00", "14.00"]],
+  [5, ["September", "10.00", "", "19.00"], ["0.00", "2.00", "3.00", "9.00", "19.00", "19.00"]],
+])("balances go on with a row that the agent adds as number %d", async (at, row, expected) => {
+  const total = ["Total", "", "", formula("=D5", "9.00")];
+  const document = await openFixture([table([...MONTHS, total]), paragraph("End")]);
+  const balances = () => formulasOf(storeOf(document).state).map(({ field }) => field.text);
+  await edit(document, (draft) => addRows(draft, at, [row]), "Ann");
+  expect(balances()).toEqual(expected);
+  await decideAll(document, "reject");
+  expect(balances()).toEqual(["0.00", "2.00", "3.00", "9.00", "9.00"]);
 });
 
 function tableIn(draft: Draft) {

@@ -6,13 +6,16 @@ import {
   type CellPlace,
   type CellRange,
   cellRowsOf,
-  cellsReadInRow,
+  cellsNamedIn,
+  formulaAt,
   formulasByKey,
   formulasIn,
   formulasOf,
   hasOnlyCells,
+  hasSide,
   includes,
   isPositional,
+  isSamePlace,
   placeOf,
   placesIn,
   readsItself,
@@ -100,7 +103,6 @@ export function withFormulasPasted(
   const [old, fresh] = [blocks, copies].map((each) => element("w:body", undefined, each));
   const [cells, copiedCells] = [old!, fresh!].map(cellsWithin);
   const copyOfCell = new Map(cells!.map(({ key }, index) => [key, copiedCells![index]?.key]));
-  const copiedKeys = new Set(copyOfCell.values());
   const copied = new Map(
     formulasIn(fresh!).map(({ field }, index) => [field.key, formulasIn(old!)[index]?.field.key]),
   );
@@ -117,16 +119,18 @@ export function withFormulasPasted(
     const original = known.get(copied.get(key) ?? key);
     if (!original) return [];
     if (copied.has(key)) {
-      const cameWithCell = copiedKeys.has(formula.cell?.key);
-      const findCopy = cameWithCell ? placeOfCopy : placesBeside(formula, original);
-      const [byCopies, byOriginals] = [findCopy, placeOf].map((find) =>
+      const [byCopies, byOriginals] = [placeOfCopy, placeOf].map((find) =>
         follower(original.table, (cell) => [find(cell)].flat()),
       );
+      const along = copiedAlong(original, formula);
       // It shows what all of these cells together gave.
       const follow: Follower = (range) =>
+        along?.follow(range) ??
         [byCopies!(range), byOriginals!(range)].find((each) => each && isAsLarge(each, range));
       const isLost =
-        isPositional(original) && !isWholeCopy(formula.table, original.table, copyOfCell);
+        isPositional(original) &&
+        !along?.keepsSides &&
+        !isWholeCopy(formula.table, original.table, copyOfCell);
       return [[formula, isLost ? undefined : codeBy(follow, original, formula)]];
     }
     const present = formulasByKey(before).get(key);
@@ -168,21 +172,19 @@ export function formulasCopied(
 }
 
 /**
- * Where the cells are that got the contents of those that a formula read, if it was pasted into a cell together with
- * those of its row: they stand beside it as the others did.
+ * How a formula goes on that was copied to another row of its column, or to another column of its row: it reads there
+ * what it read in its own.
  */
-function placesBeside(formula: TableFormula, original: TableFormula): PlaceFinder {
-  const [own, old] = [placeOf(formula), placeOf(original)];
-  if (!own || !old) return () => [];
-  const [rows, oldRows] = [cellRowsOf(formula.table!), cellRowsOf(original.table!)];
-  const find: PlaceFinder = (key) => {
-    const place = placesIn(original.table!).get(key)!;
-    const row = place.row - old.row + own.row;
-    const column = place.column - old.column + own.column;
-    const [cell, oldCell] = [rows[row]?.[column], oldRows[place.row]![place.column]!];
-    return cell && textOf(cell) === textOf(oldCell) ? [{ row, column }] : [];
-  };
-  return cellsReadInRow(original).every(({ key }) => find(key).length > 0) ? find : () => [];
+function copiedAlong(original: TableFormula, copy: TableFormula) {
+  const [from, to] = [placeOf(original), placeOf(copy)];
+  if (!from || !to || original.table!.key !== copy.table!.key) return undefined;
+  const line = from.column === to.column ? "row" : "column";
+  if (line === "column" && from.row !== to.row) return undefined;
+  const follow: Follower = ({ first, last }) =>
+    first[line] === from[line] && last[line] === from[line]
+      ? { first: { ...first, [line]: to[line] }, last: { ...last, [line]: to[line] } }
+      : undefined;
+  return { follow, keepsSides: !hasSide(original, line === "row" ? "column" : "row") };
 }
 
 /** Whether a table has the copies of all cells of another one, and nothing else. */
@@ -212,10 +214,6 @@ function isBlank(row: XmlElement): boolean {
   return paragraphsOf(row).every((paragraph) => liveTextOf(paragraph) === "");
 }
 
-function textOf(cell: XmlElement): string {
-  return paragraphsOf(cell).map(liveTextOf).join("\n");
-}
-
 function cellsWithin(parent: XmlElement): XmlElement[] {
   return elementsOf(parent).flatMap((each) =>
     each.name === "w:tc" ? [each, ...cellsWithin(each)] : cellsWithin(each),
@@ -226,7 +224,8 @@ function cellsWithin(parent: XmlElement): XmlElement[] {
 function codeFollowing(old: TableFormula, now: TableFormula | undefined): string | undefined {
   if (!old.table || !now?.table) return undefined;
   const follow = followerBetween(old.table)(now.table);
-  return follow ? codeBy(follow, old, now) : old.field.code;
+  if (!follow && !balanceBeside(old, now)) return old.field.code;
+  return codeBy(follow ?? ((range) => range), old, now);
 }
 
 /** There is none between tables with the same cells at the same places. */
@@ -250,13 +249,60 @@ const followerBetween = cached((from: XmlElement) =>
 
 function codeBy(follow: Follower, old: TableFormula, now: TableFormula) {
   const own = placeOf(now);
+  const balance = balanceBeside(old, now);
   return withCells(old.field.code, (range, isOneCell) => {
-    const followed = follow(range);
+    const isBalance = isOneCell && balance && isSamePlace(range.first, balance.earlier);
+    const followed = isBalance ? { first: balance.place, last: balance.place } : follow(range);
     if (!followed || !own) return followed;
     // A sum can't read itself.
     if (includes(followed, own)) return undefined;
     return isOneCell ? followed : withNewRows(followed, range, old, now);
   });
+}
+
+/**
+ * Where the amount stood with which a running balance went on, and the one with which it goes on now: it reads the next
+ * one above or below, whatever rows come and go between them. So does a total that repeats the last balance.
+ */
+function balanceBeside(old: TableFormula, now: TableFormula) {
+  const cells = cellsNamedIn(old);
+  for (const step of [-1, 1]) {
+    const [earlier, place] = [old, now].map((each) => filledCellBeside(each, step));
+    if (!earlier || !place || !cells.some((each) => isSamePlace(each, earlier))) continue;
+    const balances = [old, formulaAt(old.table, earlier), formulaAt(now.table, place)].filter(
+      (each) => each && isBalance(each),
+    );
+    if (balances.length >= 2) return { earlier, place };
+  }
+  return undefined;
+}
+
+/** Whether a formula adds cells of its row to the next amount above or below it. */
+function isBalance(formula: TableFormula): boolean {
+  const cells = cellsNamedIn(formula);
+  const row = placeOf(formula)?.row;
+  return (
+    /^\s*=[^*/\\]*(?:\\|$)/.test(formula.field.code) &&
+    cells.some((each) => each.row === row) &&
+    [-1, 1].some((step) => {
+      const beside = filledCellBeside(formula, step);
+      return beside && cells.some((each) => isSamePlace(each, beside));
+    })
+  );
+}
+
+/** The next cell above or below a formula that has a number in it. */
+function filledCellBeside(formula: TableFormula, step: number): CellPlace | undefined {
+  const own = placeOf(formula);
+  if (!own) return undefined;
+  const rows = cellRowsOf(formula.table!);
+  let row = own.row + step;
+  while (rows[row] && !hasNumber(rows[row]![own.column])) row += step;
+  return rows[row] && { row, column: own.column };
+}
+
+function hasNumber(cell: XmlElement | undefined): boolean {
+  return cell !== undefined && paragraphsOf(cell).some((each) => /\d/.test(liveTextOf(each)));
 }
 
 /**

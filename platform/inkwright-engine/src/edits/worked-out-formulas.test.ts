@@ -48,12 +48,19 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(A1:A3)", ["3", "4", "2"], "9", "12 months free", "6"],
   ["=A1*A2", ["3", "1.499", "x"], "4.50", "10", "14.99"],
   ['=A1/A2*100 \\# "0%"', ["3", "12", "x"], "25%", "6", "50%"],
+  // A comma before a digit is a decimal point or stands between what a function is given.
+  ["=ROUND(A1*72/386,2)", ["3", "9.50", "x"], "0.56", "1,842.60", "343.70"],
+  ["=ROUND(A1*72/386,2)", ["3", "4", "x"], "0.56", "1842", "343.59"],
+  ["=A1*1,5", ["3", "4", "x"], "4.5", "7", "10.5"],
+  ["=ROUND(A1*58,5/412;2)", ["3", "9", "x"], "0,43", "1284", "182,32"],
+  ["=SUM(A1*58,5/412)", ["3", "9,50", "x"], "0,43", "1284,40", "182,37"],
   // Programs differ in how they write a result, and it goes on like that.
   ["=SUM(A1:A3)", ["3", "4.50", "2.50"], "10", "3.25", "10.25"],
   ["=SUM(A1:A3)", ["3", "4", "2"], "9.00", "5", "11.00"],
   ["=A1*A2", ["3", "33.33", "x"], "100", "4", "133"],
   ["=SUM(A1:A3)", ["3", "(9)", "2"], "(4)", "1", "(6)"],
   ["=A1*A2", ["3", "12.5%", "x"], "37.5%", "4", "50.0%"],
+  ["=A1*A2/A3", ["3", "72 m2", "386 m2"], "0.56", "5", "0.93"],
   // So they do in whether such a heading is a number.
   ["=SUM(A1:A3)", ["Q1", "3", "4"], "7", "5", "9"],
   ["=SUM(A1:A3)", ["Q1", "3", "4"], "8", "5", "10"],
@@ -62,7 +69,11 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=A1*A2", ["3", "10%", "x"], "31%", "4", "40%"],
   ["=SUM(ABOVE)", ["Due", "3", "2"], "9", "5", "7"],
   ['=SUM(A1:A3) \\# "#,##0.00"', ["3", "4.50", "2"], "0", "5", "11.50"],
+  ["=ROUND(A1/3,2)", ["3", "9.50", "x"], "7.00", "400", "133.33"],
   // What isn't understood stays as it is.
+  ["=A1*A2", ["3", "12 x 110", "x"], "3960", "5", "3960"],
+  ["=12*1,250+A1-A1", ["3", "9.50", "x"], "15,000.00", "4", "15,000.00"],
+  ["=12*1.250+A1-A1", ["3", "9,50", "x"], "15.000,00", "4", "15.000,00"],
   ["=SUM(ABOVE)", ["3", "4", "2"], "10", "5", "10"],
   ["=SUM(ABOVE)", ["Due", "3", ""], "9", "5", "9"],
   ["=SUM(A1:A3)", ["3", "4 h", "2"], "10", "5", "10"],
@@ -172,6 +183,17 @@ test("a new last row is in the sum, its tax and the total, also while changes ar
     session.travel("undo");
     expect(sums().at(-1)).toBe(isTracked ? "88.20" : "205.80");
   }
+});
+
+test("a number in a new heading is no amount", async () => {
+  const document = await openFixture([
+    table([["Share"], ["3"], ["4"], [formula("=SUM(ABOVE)", "7")]]),
+  ]);
+  const { texts, write } = sessionOf(document);
+  write("Share", "Flat 2");
+  expect(texts()[3]).toBe("7");
+  write("3", "5");
+  expect(texts()[3]).toBe("9");
 });
 
 test("a sum is right again after numbers that are too large have passed by", async () => {

@@ -9,6 +9,7 @@ import {
   type CellRange,
   cellRowsOf,
   cellsReadInRow,
+  formulasFrom,
   formulasIn,
   formulasOf,
   placeOf,
@@ -18,7 +19,8 @@ import {
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
-import { withoutCircles } from "./followed-formulas.ts";
+import { withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
+import { withFormulasFollowing, withoutCircles } from "./followed-formulas.ts";
 import { leavesAsField, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 
@@ -50,7 +52,12 @@ export function withAmountsCalculated(
       }
     }
   }
-  return written.size > 0 ? withoutCircles(replaceElements(after, written), before) : after;
+  if (written.size === 0) return after;
+  const calculated = withoutCircles(replaceElements(after, written), before);
+  const joined = withFormulasFollowing(calculated, before);
+  if (joined === calculated) return calculated;
+  const findEarlier = formulasFrom(after);
+  return withTotalsRepeated(withFormulasRenewed(joined, findEarlier), findEarlier);
 }
 
 function isInRow({ first, last }: CellRange, row: number): boolean {

@@ -30,6 +30,9 @@ export const ROUNDS_UP = 1e-9;
 /** What stands before a negative number. */
 const NEGATIVE = /[-−–(]/;
 
+/** Square and cubic metres, as they are typed. */
+const AREA_OR_VOLUME = /m[23]\b/;
+
 /** What is longer, or has more letters beside the number, is no figure but a text. */
 const LONGEST = 40;
 const MOST_LETTERS = 4;
@@ -42,7 +45,7 @@ export function figureIn(text: string, notation: Notation): Figure | null {
   const found = text.length > LONGEST ? null : DIGITS.exec(text);
   if (!found) return null;
   const before = text.slice(0, found.index);
-  const others = before + text.slice(found.index + found[0].length);
+  const others = before + text.slice(found.index + found[0].length).replace(AREA_OR_VOLUME, "m");
   const letters = others.replace(/\P{L}/gu, "").length;
   if (/\d/.test(others) || (notation.isBare && letters > 0)) return null;
   if (letters > MOST_LETTERS && !WITH_UNIT.test(text)) return null;

@@ -120,8 +120,11 @@ function resultAfter(
 ): Written | undefined {
   if (!now.field.isOpen) return undefined;
   for (const heading of headingsOf(old)) {
+    // A copy in another column has another heading.
+    const isCopy = heading && now.cell?.key !== old.cell?.key;
+    const keys = [heading?.key, isCopy ? cellsReadBy(now)[0]?.key : undefined];
     const [readOld, readNow] = [readerFor(old), readCell].map((read): CellReader => {
-      return (cell, notation) => (cell.key === heading?.key ? null : read(cell, notation));
+      return (cell, notation) => (keys.includes(cell.key) ? null : read(cell, notation));
     });
     const result = understoodAfter(old, now, readOld!, readNow!);
     if (result) return result;
@@ -199,6 +202,7 @@ function isClear(formula: TableFormula, readCell: CellReader): boolean {
   const cells = cellsReadBy(formula);
   const isNumber = (cell: XmlElement) => readCell(cell, notationOf(formula.table!)) !== null;
   if (!cells.every((cell) => isNumber(cell) || !/\d/.test(liveTextIn(cell)))) return false;
+  if (hasThousandsOrDecimals(formula)) return false;
   if (!isPositional(formula)) return true;
   const [heading, ...others] = cells;
   const known = new Set(cells);
@@ -209,6 +213,13 @@ function isClear(formula: TableFormula, readCell: CellReader): boolean {
     others.every(isNumber) &&
     !formulasReadBy(formula).some(isSubtotal)
   );
+}
+
+/** Whether a formula has a number such as "1,250" where "," isn't the decimal point of the table. */
+function hasThousandsOrDecimals({ field, table }: TableFormula): boolean {
+  const { point } = notationOf(table!);
+  const numbers = codeOf(field).matchAll(/(?<![\d.,])[1-9]\d{0,2}([.,])\d{3}(?!\d)/g);
+  return numbers.some(([, sign]) => sign !== point);
 }
 
 /** A number in the form of the result that a formula had, with more decimals if its picture asks for them. */
@@ -349,6 +360,11 @@ function decimalsOf(value: number): number {
   return [100, 10, 1].findIndex((unit) => cents % unit === 0);
 }
 
+/** What a formula calculates, without the picture of its result. */
+function codeOf({ code }: TableFormula["field"]): string {
+  return /^\s*=([^\\]*)/.exec(code)?.[1] ?? "";
+}
+
 /** A number, a cell or range, a word or a sign. */
 const TOKEN = /\d+(?:[.,]\d+)?|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
 
@@ -361,11 +377,15 @@ function workOut(
   readCell: CellReader,
   notation: Notation,
 ): Result | undefined {
-  const code = /^\s*=([^\\]*)/.exec(formula.field.code)?.[1] ?? "";
+  const code = codeOf(formula.field);
   if (code.length > LONGEST_CODE) return undefined;
   const tokens = code.match(TOKEN) ?? [];
   let at = 0;
   let [decimals, rounding] = [0, 0];
+  /** In how many functions the next number stands. A comma may separate it there from what follows. */
+  let functions = 0;
+  const point = notation.point ?? notationIn([formula.field.text]).point;
+  const canSeparate = point !== "," && !code.includes(";");
 
   /** The numbers in the cells that a word names; nothing if it names none. */
   function numbersNamed(name = ""): number[] | undefined {
@@ -381,6 +401,7 @@ function workOut(
   function numbersGiven(): number[] {
     if (tokens[at] !== "(") return numbersNamed(tokens[at++]) ?? [Number.NaN];
     const numbers: number[][] = [];
+    functions++;
     do {
       at++;
       const isWhole = /^[,;)]$/.test(tokens[at + 1] ?? "");
@@ -388,6 +409,7 @@ function workOut(
       if (cells) at++;
       numbers.push(cells ?? [sum()]);
     } while (/^[,;]$/.test(tokens[at] ?? ""));
+    functions--;
     return tokens[at++] === ")" ? numbers.flat() : [Number.NaN];
   }
 
@@ -398,7 +420,12 @@ function workOut(
       const value = sum();
       return tokens[at++] === ")" ? value : Number.NaN;
     }
-    if (/^\d/.test(token)) return Number(token.replace(",", "."));
+    if (/^\d/.test(token)) {
+      const [whole, next] = token.split(",");
+      if (!next || functions === 0 || !canSeparate) return Number(token.replace(",", "."));
+      tokens.splice(at, 0, ",", next);
+      return Number(whole);
+    }
     const work = FUNCTIONS.get(token.toLowerCase());
     if (work) return work(numbersGiven());
     const numbers = token.includes(":") ? undefined : numbersNamed(token);

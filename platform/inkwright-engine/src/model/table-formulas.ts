@@ -86,6 +86,12 @@ export function isPositional({ field }: TableFormula): boolean {
   return field.code.search(SIDE) >= 0;
 }
 
+/** Whether it reads those of its column in that way, or those of its row. */
+export function hasSide({ field }: TableFormula, line: "column" | "row"): boolean {
+  const sides = field.code.match(SIDE) ?? [];
+  return sides.some((side) => /above|below/i.test(side) === (line === "column"));
+}
+
 /** Matches the words for the cells beside a formula. */
 const SIDE = /\b(?:above|below|left|right)\b/gi;
 
@@ -223,6 +229,16 @@ const bordersIn = cached((row: XmlElement): readonly string[] => {
   });
 });
 
+/** The single cells that a formula names. */
+export const cellsNamedIn = cached(({ field }: TableFormula): readonly CellPlace[] => {
+  const cells: CellPlace[] = [];
+  withCells(field.code, (range, isOneCell) => {
+    if (isOneCell) cells.push(range.first);
+    return range;
+  });
+  return cells;
+});
+
 /** The cells of its table that a formula reads. */
 export const cellsReadBy = cached((formula: TableFormula): readonly XmlElement[] => {
   const { field, table } = formula;
@@ -246,6 +262,14 @@ const formulasByCell = cached((table: XmlElement) =>
   Map.groupBy(formulasIn(table), ({ cell }) => cell),
 );
 
+/** The formula in a cell, if any. */
+export function formulaAt(
+  table: XmlElement | undefined,
+  { row, column }: CellPlace,
+): TableFormula | undefined {
+  return table && formulasByCell(table).get(cellRowsOf(table)[row]?.[column])?.[0];
+}
+
 /** The formulas of its table whose results a formula reads. */
 export const formulasReadBy = cached((formula: TableFormula): readonly TableFormula[] =>
   cellsReadBy(formula).flatMap((cell) => formulasByCell(formula.table!).get(cell) ?? []),
@@ -261,6 +285,10 @@ export function readsItself(formula: TableFormula): boolean {
       found.add(other);
     }
   return false;
+}
+
+export function isSamePlace(a: CellPlace, b: CellPlace): boolean {
+  return a.row === b.row && a.column === b.column;
 }
 
 export function includes({ first, last }: CellRange, { row, column }: CellPlace): boolean {
