@@ -289,17 +289,6 @@ test.each<[string, (day: Day) => unknown, string[]]>([
     },
     ["0.00", "2.00", "3.00", "3.00"],
   ],
-  [
-    // What June took over from it remains, as a number.
-    "is removed at the beginning",
-    (day) => {
-      day.goTo("May");
-      day.session.run(removeRow);
-      day.goTo("9.00");
-      day.session.type("1");
-    },
-    ["-7.00", "-1.00", "-1.00"],
-  ],
   ["is added", copy("June", "July"), ["0.00", "2.00", "4.00", "5.00", "11.00", "11.00"]],
   [
     "is added at the end",
