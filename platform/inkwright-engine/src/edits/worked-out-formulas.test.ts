@@ -39,6 +39,8 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(A1,A3)-A2*2", ["3", "4", "2"], "-3", "10", "4"],
   ["=PRODUCT(A1:A2)", ["3", "0.35", "2"], "1.05", "10.10", "3.54"],
   ["=(A1+A2)*19/100", ["3", "97", "x"], "19", "4", "19.19"],
+  ["=A1*20%", ["3", "x", "x"], "0.60", "4", "0.80"],
+  ["=+A1*.2", ["3", "x", "x"], "0.60", "4", "0.80"],
   ["=AVERAGE(A1:A3)", ["3", "4", "8"], "5", "5", "5.67"],
   ["=MAX(A1:A3)+COUNT(A1:A3)", ["3", "(4)", "2"], "6", "-9", "5"],
   ["=A2*A3/A1", ["3", "6", "2.00"], "4.00", "0.5", "24.00"],
@@ -60,6 +62,7 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=A1*A2", ["3", "33.33", "x"], "100", "4", "133"],
   ["=SUM(A1:A3)", ["3", "(9)", "2"], "(4)", "1", "(6)"],
   ["=A1*A2", ["3", "12.5%", "x"], "37.5%", "4", "50.0%"],
+  ["=SUM(A1:A3)", ["3", "9.50-", "2"], "4.50-", "10", "2.50"],
   ["=A1*A2/A3", ["3", "72 m2", "386 m2"], "0.56", "5", "0.93"],
   // So they do in whether such a heading is a number.
   ["=SUM(A1:A3)", ["Q1", "3", "4"], "7", "5", "9"],
@@ -68,13 +71,14 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(A1:A3)", ["3", "4", "2"], "10.00", "5", "11.00"],
   ["=A1*A2", ["3", "10%", "x"], "31%", "4", "40%"],
   ["=SUM(ABOVE)", ["Due", "3", "2"], "9", "5", "7"],
+  ["=SUM(ABOVE)", ["3", "4", "2"], "10", "5", "11"],
   ['=SUM(A1:A3) \\# "#,##0.00"', ["3", "4.50", "2"], "0", "5", "11.50"],
   ["=ROUND(A1/3,2)", ["3", "9.50", "x"], "7.00", "400", "133.33"],
   // What isn't understood stays as it is.
   ["=A1*A2", ["3", "12 x 110", "x"], "3960", "5", "3960"],
   ["=12*1,250+A1-A1", ["3", "9.50", "x"], "15,000.00", "4", "15,000.00"],
   ["=12*1.250+A1-A1", ["3", "9,50", "x"], "15.000,00", "4", "15.000,00"],
-  ["=SUM(ABOVE)", ["3", "4", "2"], "10", "5", "10"],
+  ["=SUM(ABOVE)", ["2024", "3", "2"], "9", "5", "9"],
   ["=SUM(ABOVE)", ["Due", "3", ""], "9", "5", "9"],
   ["=SUM(A1:A3)", ["3", "4 h", "2"], "10", "5", "10"],
   ["=A1+A4", ["3", "4", "2"], "10", "5", "10"],
@@ -122,6 +126,17 @@ test.each<[name: string, rows: string[][], text: string, typed: string, expected
     "7",
   ],
   [
+    "of thousands isn't misled by dates",
+    [
+      ["01.02.", "Miete", "1.250 €"],
+      ["03.02.", "Strom", "80 €"],
+      ["", "Summe", formula("=SUM(C1:C2)", "1.330 €")],
+    ],
+    "80 €",
+    "90 €",
+    "1.340 €",
+  ],
+  [
     "below a year follows its cells",
     [["2024"], ["3"], ["4"], [formula("=SUM(ABOVE)", "7")]],
     "3",
@@ -151,6 +166,21 @@ test.each<[name: string, rows: string[][], text: string, typed: string, expected
   write(text, typed);
   expect(texts().at(-2)).toBe(expected);
 });
+
+test.each([
+  ["open", "200", "40", "240"],
+  ["-300", "-200", "-260", "-160"],
+  ["€300", "€200", "340", "240"],
+  ["CHF 300", "CHF 200", "340", "240"],
+])(
+  "%s on top of a column without a heading can become %s",
+  async (text, typed, result, expected) => {
+    const rows = [[text], ["CHF 30"], ["€10"], [formula("=SUM(ABOVE)", result)]];
+    const { texts, write } = sessionOf(await openFixture([table(rows)]));
+    write(text, typed);
+    expect(texts()[3]).toBe(expected);
+  },
+);
 
 const ESTIMATE = [
   table([

@@ -27,8 +27,9 @@ const WHOLE = /^(?:\d+|\d{1,3}(\D)\d{3}(?:\1\d{3})*)$/;
 /** What is added before a number is rounded: 1.005 is a little less than that inside, and would be rounded down. */
 export const ROUNDS_UP = 1e-9;
 
-/** What stands before a negative number. */
+/** What stands before a negative number, or behind it, as in some accounts. */
 const NEGATIVE = /[-−–(]/;
+const NEGATIVE_BEHIND = /^[-−–](?!\p{L})/u;
 
 /** Square and cubic metres, as they are typed. */
 const AREA_OR_VOLUME = /m[23]\b/;
@@ -44,8 +45,8 @@ const WITH_UNIT = /^\P{L}*\d\P{L}*\p{L}+\P{L}*$/u;
 export function figureIn(text: string, notation: Notation): Figure | null {
   const found = text.length > LONGEST ? null : DIGITS.exec(text);
   if (!found) return null;
-  const before = text.slice(0, found.index);
-  const others = before + text.slice(found.index + found[0].length).replace(AREA_OR_VOLUME, "m");
+  const [before, after] = aroundIn(text, found);
+  const others = before + after.replace(AREA_OR_VOLUME, "m");
   const letters = others.replace(/\P{L}/gu, "").length;
   if (/\d/.test(others) || (notation.isBare && letters > 0)) return null;
   if (letters > MOST_LETTERS && !WITH_UNIT.test(text)) return null;
@@ -53,7 +54,16 @@ export function figureIn(text: string, notation: Notation): Figure | null {
   if (!WHOLE.test(whole)) return null;
   const shift = shiftIn(others, notation);
   const size = Number(`${whole.replace(/\D/g, "")}.${decimals}`) / 10 ** shift;
-  return { value: NEGATIVE.test(before) ? -size : size, decimals: decimals.length + shift };
+  return { value: isNegative(before, after) ? -size : size, decimals: decimals.length + shift };
+}
+
+/** What stands before and behind the digits of a number. */
+function aroundIn(text: string, { index, 0: digits }: RegExpExecArray): [string, string] {
+  return [text.slice(0, index), text.slice(index + digits.length)];
+}
+
+function isNegative(before: string, after: string): boolean {
+  return NEGATIVE.test(before) || NEGATIVE_BEHIND.test(after);
 }
 
 /** How far the decimal point of a number is moved by what stands beside it. */
@@ -89,9 +99,9 @@ export function withFigure(
   notation: Notation,
   picture: string,
 ): string {
-  const { index, 0: digits } = DIGITS.exec(text)!;
-  const [before, after] = [text.slice(0, index), text.slice(index + digits.length)];
-  const [old] = parted(digits, notation.point);
+  const found = DIGITS.exec(text)!;
+  const [before, after] = aroundIn(text, found);
+  const [old] = parted(found[0], notation.point);
   const isKnown = notation.point !== undefined || notation.group !== undefined;
   const { point: knownPoint, group } = isKnown ? notation : notationIn([text]);
   const point = knownPoint ?? (group === "." ? "," : ".");
@@ -104,8 +114,9 @@ export function withFigure(
     .split(".");
   const grouped = whole!.replace(/\B(?=(?:\d{3})+$)/g, isGrouped ? separator : "");
   const number = grouped + (rest ? point + rest : "");
-  if (value < 0 === NEGATIVE.test(before)) return before + number + after;
-  const positive = before.replace(NEGATIVE, "") + number + after.replace(")", "");
+  if (value < 0 === isNegative(before, after)) return before + number + after;
+  const positive =
+    before.replace(NEGATIVE, "") + number + after.replace(NEGATIVE_BEHIND, "").replace(")", "");
   if (value >= 0) return positive;
   return picture.includes("(") ? `(${positive})` : `-${positive}`;
 }

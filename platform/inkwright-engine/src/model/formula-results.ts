@@ -10,7 +10,7 @@ import {
   ROUNDS_UP,
   withFigure,
 } from "./figures.ts";
-import { liveTextOf, plainTextOf } from "./pieces.ts";
+import { plainTextOf } from "./pieces.ts";
 import {
   cellRowsOf,
   cellsNamed,
@@ -21,6 +21,7 @@ import {
   formulasReadBy,
   isPositional,
   LONGEST_CODE,
+  liveTextIn,
   readsItself,
   type TableFormula,
 } from "./table-formulas.ts";
@@ -119,17 +120,12 @@ function resultAfter(
   readCell: CellReader,
 ): Written | undefined {
   if (!now.field.isOpen) return undefined;
-  for (const heading of headingsOf(old)) {
-    // A copy in another column has another heading.
-    const isCopy = heading && now.cell?.key !== old.cell?.key;
-    const keys = [heading?.key, isCopy ? cellsReadBy(now)[0]?.key : undefined];
-    const [readOld, readNow] = [readerFor(old), readCell].map((read): CellReader => {
-      return (cell, notation) => (keys.includes(cell.key) ? null : read(cell, notation));
-    });
-    const result = understoodAfter(old, now, readOld!, readNow!);
-    if (result) return result;
-  }
-  return outdatedAfter(old, now, readCell);
+  const readOld = readerFor(old);
+  return (
+    understoodAfter(old, now, withoutHeading(old, readOld), withoutHeading(now, readCell)) ??
+    understoodAfter(old, now, readOld, readCell) ??
+    outdatedAfter(old, now, readCell)
+  );
 }
 
 /** What a formula gives after an edit if it showed before what it gave then, in any of the ways to read its cells. */
@@ -161,15 +157,21 @@ function understoodAfter(
   return undefined;
 }
 
-/**
- * The cells that may be the heading of those that "=SUM(ABOVE)" adds up, in the order in which to try them. Words are one
- * also when a year takes their place. A year that was there may be a number, as it is for other programs.
- */
-function headingsOf(formula: TableFormula): readonly (XmlElement | undefined)[] {
-  const first = isPositional(formula) ? cellsReadBy(formula)[0] : undefined;
-  const text = first ? liveTextIn(first).trim() : "";
-  if (/^(?:19|20)\d\d$/.test(text)) return [undefined, first];
-  return /^\D+$/.test(text) ? [first] : [undefined];
+/** Reads the cells that "=SUM(ABOVE)" adds up, without the heading that the first may be although it has a number. */
+function withoutHeading(formula: TableFormula, readCell: CellReader): CellReader {
+  const [first, ...others] = isPositional(formula) ? cellsReadBy(formula) : [];
+  if (!first || !isHeading(first, others)) return readCell;
+  return (cell, notation) => (cell === first ? null : readCell(cell, notation));
+}
+
+/** Such as "2024" or "Q1", but not "CHF 30" above other amounts like that. 1900 and 2000 are rather amounts. */
+function isHeading(cell: XmlElement, others: readonly XmlElement[]): boolean {
+  const text = liveTextIn(cell).trim();
+  const [unit] = /[^\d\s]+/.exec(text) ?? [];
+  return (
+    /^(?:\p{L}|(?:19|20)(?!00)\d\d(?![\d.,]))/u.test(text) &&
+    !(unit && others.some((other) => liveTextIn(other).includes(unit)))
+  );
 }
 
 /**
@@ -209,7 +211,7 @@ function isClear(formula: TableFormula, readCell: CellReader): boolean {
   const isSubtotal = (each: TableFormula) => cellsReadBy(each).some((cell) => known.has(cell));
   return (
     heading !== undefined &&
-    !isNumber(heading) &&
+    !(isNumber(heading) && isHeading(heading, others)) &&
     others.every(isNumber) &&
     !formulasReadBy(formula).some(isSubtotal)
   );
@@ -267,10 +269,12 @@ function isShown({ value, rounding }: Result, shown: Figure): boolean {
   return Math.abs(value) > LARGEST || Math.abs(value - shown.value) <= error;
 }
 
-/** How the numbers are written that somebody has written. */
+/** How the numbers are written that formulas read. Others may be dates, or have points between their parts. */
 const notationOf = cached((table: XmlElement): Notation => {
-  const cells = cellRowsOf(table).flat();
-  return notationIn(cells.filter((cell) => !formulaCellsIn(table).has(cell)).map(liveTextIn));
+  const cells = new Set<XmlElement | undefined>();
+  // Together they may read a great many, most of them again and again.
+  for (const formula of formulasIn(table)) for (const cell of cellsReadBy(formula)) cells.add(cell);
+  return notationIn([...cells.difference(formulaCellsIn(table))].map((cell) => liveTextIn(cell!)));
 });
 
 /** The same for a formula that takes "Q1" and "12 h" for texts, as some programs do. */
@@ -309,10 +313,6 @@ const numbersIn = cached((table: XmlElement): string =>
 const formulaCellsIn = cached(
   (table: XmlElement): ReadonlySet<XmlElement | undefined> =>
     new Set(formulasIn(table).map(({ cell }) => cell)),
-);
-
-const liveTextIn = cached((cell: XmlElement): string =>
-  paragraphsOf(cell).map(liveTextOf).join(" "),
 );
 
 /** What a formula reads in a cell. A deleted one reads deleted cells, too, as those may come back together with it. */
@@ -366,7 +366,7 @@ function codeOf({ code }: TableFormula["field"]): string {
 }
 
 /** A number, a cell or range, a word or a sign. */
-const TOKEN = /\d+(?:[.,]\d+)?|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
+const TOKEN = /\d+(?:[.,]\d+)?|\.\d+|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
 
 /**
  * What a formula gives; nothing if it has more in it than is known here. Each formula that is known has a result
@@ -416,11 +416,12 @@ function workOut(
   function factor(): number {
     const token = tokens[at++] ?? "";
     if (token === "-") return -factor();
+    if (token === "+") return factor();
     if (token === "(") {
       const value = sum();
       return tokens[at++] === ")" ? value : Number.NaN;
     }
-    if (/^\d/.test(token)) {
+    if (/^\.?\d/.test(token)) {
       const [whole, next] = token.split(",");
       if (!next || functions === 0 || !canSeparate) return Number(token.replace(",", "."));
       tokens.splice(at, 0, ",", next);
@@ -432,11 +433,17 @@ function workOut(
     return numbers ? (numbers[0] ?? 0) : Number.NaN;
   }
 
-  function product(): number {
+  function share(): number {
     let value = factor();
+    for (; tokens[at] === "%"; at++) value /= 100;
+    return value;
+  }
+
+  function product(): number {
+    let value = share();
     while (tokens[at] === "*" || tokens[at] === "/") {
       const divides = tokens[at++] === "/";
-      const other = factor();
+      const other = share();
       value = divides && other !== 0 ? value / other : value * other;
     }
     return value;

@@ -2,7 +2,7 @@
 // out anew whenever they open a file.
 import type { PackageState } from "../package/package.ts";
 import { cached, child, elementsOf, type XmlElement } from "../xml/tree.ts";
-import { cellsOf, columnsOf, rowsOf } from "./blocks.ts";
+import { cellsOf, columnsOf, paragraphsOf, rowsOf } from "./blocks.ts";
 import {
   type ComputedField,
   computedFieldsIn,
@@ -10,7 +10,7 @@ import {
   paragraphsWithFields,
 } from "./computed-fields.ts";
 import { storyPartsOf } from "./parts.ts";
-import { textBoxesIn } from "./pieces.ts";
+import { liveTextOf, textBoxesIn } from "./pieces.ts";
 import { columnsIn } from "./properties.ts";
 
 /** A formula, and the innermost table and cell around it, if any. */
@@ -98,6 +98,11 @@ const SIDE = /\b(?:above|below|left|right)\b/gi;
 /** The cells of each row of a table. */
 export const cellRowsOf = cached((table: XmlElement) => rowsOf(table).map(cellsOf));
 
+/** The text of a cell, without what is deleted. */
+export const liveTextIn = cached((cell: XmlElement): string =>
+  paragraphsOf(cell).map(liveTextOf).join(" "),
+);
+
 /** The places of a table's cells, by their keys. */
 export const placesIn = cached(
   (table: XmlElement): ReadonlyMap<number, CellPlace> =>
@@ -159,7 +164,7 @@ export function hasOnlyCells({ field }: TableFormula): boolean {
   const [, calculation, ...switches] = field.code.split(/^\s*=|\\/);
   const words = calculation?.match(/[\p{L}\p{N}_]*\p{L}[\p{L}\p{N}_]*/gu) ?? [];
   const isKnown = (word: string) =>
-    OPERATORS.has(word.toLowerCase()) || word.search(SIDE) === 0 || rangeNamed(word) !== undefined;
+    OPERATORS.has(word.toLowerCase()) || word.search(SIDE) === 0 || rangesIn(word).length > 0;
   return (
     /^[\p{L}\d\s.,;:+\-*/^()%<>=|]*$/u.test(calculation ?? "?") &&
     words.every(isKnown) &&
@@ -167,17 +172,19 @@ export function hasOnlyCells({ field }: TableFormula): boolean {
   );
 }
 
-/** The cells that a name such as "B2" or "D2:D4" stands for. */
-function rangeNamed(name: string): CellRange | undefined {
-  const [, column, row, lastColumn = column, lastRow = row] =
-    /^([a-z]{1,2})([1-9]\d{0,4})(?::([a-z]{1,2})([1-9]\d{0,4}))?$/i.exec(name) ?? [];
-  if (!column) return undefined;
-  return { first: placeNamed(column, row!), last: placeNamed(lastColumn!, lastRow!) };
+/** The cells and ranges that a code names. */
+function rangesIn(code: string): CellRange[] {
+  const ranges: CellRange[] = [];
+  withCells(code, (range) => {
+    ranges.push(range);
+    return range;
+  });
+  return ranges;
 }
 
 /** The cells that a name such as "B2", "D2:D4" or "above" stands for in a formula. */
 export function cellsNamed(formula: TableFormula, name: string): XmlElement[] | undefined {
-  const range = rangeNamed(name);
+  const [range] = rangesIn(name);
   return range && formula.table ? cellsWithin(formula.table, range) : cellsBeside(formula, name);
 }
 
@@ -243,12 +250,8 @@ export const cellsNamedIn = cached(({ field }: TableFormula): readonly CellPlace
 export const cellsReadBy = cached((formula: TableFormula): readonly XmlElement[] => {
   const { field, table } = formula;
   if (!table || field.code.length > LONGEST_CODE) return [];
-  const cells = [...field.code.matchAll(SIDE)].map(([side]) => cellsBeside(formula, side) ?? []);
-  withCells(field.code, (range) => {
-    cells.push(cellsWithin(table, range));
-    return range;
-  });
-  return cells.flat();
+  const sides = [...field.code.matchAll(SIDE)].map(([side]) => cellsBeside(formula, side) ?? []);
+  return [...sides, ...rangesIn(field.code).map((range) => cellsWithin(table, range))].flat();
 });
 
 /** Those of them that stand in its own row. */
