@@ -4,7 +4,12 @@ import { Workspace } from "../draft/workspace.ts";
 import { beginEditing } from "../edits/editing.ts";
 import { withReferencesMoved } from "../edits/moved-references.ts";
 import { withAmountsCalculated } from "../edits/written-amounts.ts";
-import { withFieldsSettled, withResultsRenewed, withWritingKept } from "../edits/written-fields.ts";
+import {
+  withFieldsSettled,
+  withResultsRenewed,
+  withRightFormulas,
+  withWritingKept,
+} from "../edits/written-fields.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
 import type { FontFinder } from "../formats/pdf-fonts.ts";
 import { type SavedDocument, type SavingOptions, savedFormOf } from "../formats/saved-document.ts";
@@ -121,7 +126,8 @@ async function runTransaction<Result>(
           "The document changed while the transaction ran, so nothing was changed. Try again.",
         );
       const settled = store.isShown ? withFieldsSettled : withWritingKept;
-      const changed = withReferencesMoved(base, workspace.settled(), editing);
+      const calculated = withRightFormulas(base, workspace.settled(), editing);
+      const changed = withReferencesMoved(base, calculated, editing);
       store.commit(withAmountsCalculated(base, settled(base, changed, editing), editing));
     }
     return outcome.result;

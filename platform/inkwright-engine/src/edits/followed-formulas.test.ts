@@ -324,6 +324,25 @@ test.each<[string, (day: Day) => unknown, string[]]>([
   }
 });
 
+test.each([
+  ["June", "July", "6.00"],
+  ["June", "May", "7.00"],
+])(
+  "the balances of a ledger are as before when the removal of %s and %s is rejected",
+  async (first, second, expected) => {
+    const document = await openFixture([table(MONTHS), paragraph("End")]);
+    const day = sessionOf(document, true);
+    const balances = () => formulasOf(storeOf(document).state).map(({ field }) => field.text);
+    for (const month of [first, second]) {
+      day.goTo(month);
+      day.session.run(removeRow);
+    }
+    expect(balances().at(-1)).toBe(expected);
+    await decideAll(document, "reject");
+    expect(balances()).toEqual(["0.00", "2.00", "3.00", "9.00"]);
+  },
+);
+
 test("the balances of a ledger with the newest month on top go on when months are removed", async () => {
   const document = await openFixture([
     table([
@@ -480,6 +499,39 @@ function lastCellsIn(document: InkwrightDocument): string[] {
     return codes.get(cell) ?? paragraphsOf(cell).map(plainTextOf).join();
   });
 }
+
+test("the taxes of several sums are no balances", async () => {
+  const section = (row: number) => [
+    ["Work", "100.00"],
+    ["Net", formula(`=SUM(B${row}:B${row})`, "100.00")],
+    ["VAT", formula(`=B${row + 1}*0.2`, "20.00")],
+  ];
+  const document = await openFixture([table([...section(1), ...section(4)]), paragraph("End")]);
+  await edit(document, (draft) => addRows(draft, 2, [["Paid", "-50.00"]]));
+  expect(lastCellsIn(document)[3]).toBe("=B2*0.2");
+});
+
+test("totals that the agent corrects together with their items go on following these", async () => {
+  for (const author of [undefined, "Ann"]) {
+    const document = await openFixture(INVOICE);
+    const correct = (draft: Draft) => {
+      addRows(draft, 4, [["Salt", "2", "5.00", "10.00"]]);
+      draft.replaceText("136.50", "146.50");
+      draft.replaceText("27.30", "29.30");
+      // That is a mistake, which stays.
+      draft.replaceText("163.80", "175.00");
+    };
+    await edit(document, correct, author);
+    await decideAll(document, "accept");
+    await edit(document, (draft) => draft.replaceText(/^5\.00$/, "10.00"));
+    const texts = allParagraphsOf(storeOf(document).state).map(plainTextOf);
+    expect(["Sum", "Tax", "Total"].map((name) => texts[texts.indexOf(name) + 3])).toEqual([
+      "156.50",
+      "31.30",
+      "175.00",
+    ]);
+  }
+});
 
 test("the amount of an item that the agent has added follows its number", async () => {
   const document = await openFixture([table(ITEMS), paragraph("End")]);

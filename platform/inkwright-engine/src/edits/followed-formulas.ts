@@ -7,6 +7,7 @@ import {
   type CellRange,
   cellRowsOf,
   cellsNamedIn,
+  cellsReadBy,
   formulaAt,
   formulasByKey,
   formulasIn,
@@ -16,6 +17,7 @@ import {
   includes,
   isPositional,
   isSamePlace,
+  liveTextIn,
   placeOf,
   placesIn,
   readsItself,
@@ -130,7 +132,7 @@ export function withFormulasPasted(
       const isLost =
         isPositional(original) &&
         !along?.keepsSides &&
-        !isWholeCopy(formula.table, original.table, copyOfCell);
+        textsReadBy(formula) !== textsReadBy(original);
       return [[formula, isLost ? undefined : codeBy(follow, original, formula)]];
     }
     const present = formulasByKey(before).get(key);
@@ -187,15 +189,8 @@ function copiedAlong(original: TableFormula, copy: TableFormula) {
   return { follow, keepsSides: !hasSide(original, line === "row" ? "column" : "row") };
 }
 
-/** Whether a table has the copies of all cells of another one, and nothing else. */
-function isWholeCopy(
-  table: XmlElement | undefined,
-  original: XmlElement | undefined,
-  copies: ReadonlyMap<number, number | undefined>,
-): boolean {
-  if (!table || !original) return false;
-  const [places, cells] = [placesIn(table), [...placesIn(original).keys()]];
-  return places.size === cells.length && cells.every((cell) => places.has(copies.get(cell) ?? -1));
+function textsReadBy(formula: TableFormula): string {
+  return cellsReadBy(formula).map(liveTextIn).join("\n");
 }
 
 /** The rows of an earlier table that were copied, and in which nothing is left since. */
@@ -265,11 +260,14 @@ function codeBy(follow: Follower, old: TableFormula, now: TableFormula) {
  * one above or below, whatever rows come and go between them. So does a total that repeats the last balance.
  */
 function balanceBeside(old: TableFormula, now: TableFormula) {
-  const cells = cellsNamedIn(old);
   for (const step of [-1, 1]) {
-    const [earlier, place] = [old, now].map((each) => filledCellBeside(each, step));
-    if (!earlier || !place || !cells.some((each) => isSamePlace(each, earlier))) continue;
-    const balances = [old, formulaAt(old.table, earlier), formulaAt(now.table, place)].filter(
+    const [earlier, place] = [cellReadBeside(old, step), filledCellBeside(now, step)];
+    if (!earlier || !place) continue;
+    const next = formulaAt(now.table, place);
+    const nextBefore = placesIn(old.table!).get(next?.cell?.key ?? -1);
+    // That one may have come back, and doesn't go on with what is above it yet.
+    const other = (nextBefore && formulaAt(old.table, nextBefore)) ?? next;
+    const balances = [old, formulaAt(old.table, earlier), other].filter(
       (each) => each && isBalance(each),
     );
     if (balances.length >= 2) return { earlier, place };
@@ -284,10 +282,17 @@ function isBalance(formula: TableFormula): boolean {
   return (
     /^\s*=[^*/\\]*(?:\\|$)/.test(formula.field.code) &&
     cells.some((each) => each.row === row) &&
-    [-1, 1].some((step) => {
-      const beside = filledCellBeside(formula, step);
-      return beside && cells.some((each) => isSamePlace(each, beside));
-    })
+    [-1, 1].some((step) => cellReadBeside(formula, step))
+  );
+}
+
+/** The cell above or below a formula that it names, with nothing between them. It may itself be deleted by now. */
+function cellReadBeside(formula: TableFormula, step: number): CellPlace | undefined {
+  const own = placeOf(formula);
+  const end = filledCellBeside(formula, step)?.row ?? step * Infinity;
+  return cellsNamedIn(formula).find(
+    ({ row, column }) =>
+      own?.column === column && (row - own.row) * step > 0 && (end - row) * step >= 0,
   );
 }
 
@@ -302,7 +307,7 @@ function filledCellBeside(formula: TableFormula, step: number): CellPlace | unde
 }
 
 function hasNumber(cell: XmlElement | undefined): boolean {
-  return cell !== undefined && paragraphsOf(cell).some((each) => /\d/.test(liveTextOf(each)));
+  return cell !== undefined && /\d/.test(liveTextIn(cell));
 }
 
 /**

@@ -10,7 +10,12 @@ import {
 import { storyPartsOf } from "../model/parts.ts";
 import { fieldPartOf, insertionOf, isFieldCode, type Leaf, piecesOf } from "../model/pieces.ts";
 import { revisionsOf } from "../model/revisions.ts";
-import { formulasFrom } from "../model/table-formulas.ts";
+import {
+  formulasByKey,
+  formulasFrom,
+  formulasOf,
+  type TableFormula,
+} from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
@@ -103,13 +108,34 @@ function differsInTyping(old: XmlElement, now: XmlElement): boolean {
 }
 
 /**
- * The document after an edit, in which each field whose text was changed is plain text. The change is the
- * author's, so rejecting it brings the field back.
+ * The document after an edit that may have corrected totals itself. The formulas that give just that are there as they
+ * were, or these totals would stay the same when somebody changes their cells.
+ */
+export function withRightFormulas(
+  before: PackageState,
+  after: PackageState,
+  editing: Editing,
+): PackageState {
+  const known = formulasByKey(before);
+  const isWritten = ({ field: { key, text } }: TableFormula) =>
+    known.has(key) && known.get(key)!.field.text !== text;
+  if (!formulasOf(after).some(isWritten)) return after;
+  const restored = withWrittenFields(before, after, editing, ({ key }) => known.has(key));
+  const given = formulasByKey(withWritingKept(before, restored, editing));
+  return withWrittenFields(before, after, editing, ({ key, text }) => {
+    return given.get(key)?.field.text === text;
+  });
+}
+
+/**
+ * The document after an edit, in which each field whose text was changed is plain text, or as it was if it `stays`. The
+ * change is the author's, so rejecting it brings the field back.
  */
 export function withWrittenFields(
   before: PackageState,
   after: PackageState,
   editing: Editing,
+  stays: (field: ComputedField) => boolean = () => false,
 ): PackageState {
   const known = new Set(paragraphsWithFields(before));
   const changed = paragraphsWithFields(after).filter((paragraph) => !known.has(paragraph));
@@ -124,7 +150,9 @@ export function withWrittenFields(
       const earlier = fields.get(field.key);
       const isWritten =
         earlier && !earlier.field.isDeleted && !field.isDeleted && isRewritten(earlier, field);
-      return isWritten ? withPlainField(current, field.key, earlier, editing) : current;
+      if (!isWritten) return current;
+      const write = stays(field) ? withEarlierField : withPlainField;
+      return write(current, field.key, earlier, editing);
     }, paragraph);
     if (plain !== paragraph) written.set(paragraph.key, plain);
   }
@@ -180,6 +208,22 @@ function isRewritten({ field, paragraph }: Earlier, { text }: ComputedField): bo
   return text !== original.map((piece) => piece.text).join("");
 }
 
+function withEarlierField(
+  paragraph: XmlElement,
+  key: number,
+  earlier: Earlier,
+  editing: Editing,
+): XmlElement {
+  const pieces = piecesOf(paragraph);
+  const { first, last } = computedFieldsIn(paragraph).find((field) => field.key === key)!;
+  const old = leavesOfField(earlier, outerWrappers(pieces[first]!, key));
+  return withLeaves(
+    paragraph,
+    [...pieces.slice(0, first), ...old, ...pieces.slice(last + 1)],
+    editing,
+  );
+}
+
 /** The paragraph with the field as it was, and then the change made again outside it. */
 function withPlainField(
   paragraph: XmlElement,
@@ -187,15 +231,11 @@ function withPlainField(
   earlier: Earlier,
   editing: Editing,
 ): XmlElement {
-  const pieces = piecesOf(paragraph);
-  const { first, last, result, text } = computedFieldsIn(paragraph).find(
-    (field) => field.key === key,
-  )!;
-  const old = leavesOfField(earlier, outerWrappers(pieces[first]!, key));
-  const leaves = [...pieces.slice(0, first), ...old, ...pieces.slice(last + 1)];
-  const restored = withLeaves(paragraph, leaves, editing);
-  const { begin } = pieces[first]!;
-  const range = { begin, end: begin + old.reduce((sum, leaf) => sum + leaf.text.length, 0) };
+  const restored = withEarlierField(paragraph, key, earlier, editing);
+  const { first, result, text } = computedFieldsIn(paragraph).find((field) => field.key === key)!;
+  const { begin } = piecesOf(paragraph)[first]!;
+  const length = leavesOfField(earlier, []).reduce((sum, leaf) => sum + leaf.text.length, 0);
+  const range = { begin, end: begin + length };
   const at = text.indexOf(earlier.field.text);
   const [before, after] = [text.slice(0, at), text.slice(at + earlier.field.text.length)];
   if (at >= 0 && !PRECEDES.test(before) && !CONTINUES.test(after)) {
