@@ -10,7 +10,7 @@ import {
 import { fieldReader } from "../model/field-results.ts";
 import { changedResults } from "../model/formula-results.ts";
 import { fieldPartOf, type Leaf, piecesOf } from "../model/pieces.ts";
-import type { FormulaFinder } from "../model/table-formulas.ts";
+import { type FormulaFinder, hasNamedBookmarks } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
 import { childrenNamed, element, type XmlElement } from "../xml/tree.ts";
 import { beginEditing } from "./editing.ts";
@@ -74,7 +74,8 @@ export function withFormulasRenewed(state: PackageState, findEarlier: FormulaFin
 
 /**
  * The document with what its fields read once its formulas have been renewed, and what these make of that: a reference
- * repeats the total of one table in the next, whose total may be repeated elsewhere.
+ * repeats the total of one table in the next, whose total may be repeated elsewhere. Formulas also name a total by its
+ * bookmark.
  */
 export function withTotalsRepeated(
   after: PackageState,
@@ -84,9 +85,10 @@ export function withTotalsRepeated(
   let state = after;
   for (let round = 0; round < MOST_REPEATED; round++) {
     const referring = withFieldsRenewed(state, "all", lost);
-    if (referring === state) return state;
-    state = withFormulasRenewed(referring, findEarlier);
-    if (state === referring) return state;
+    if (referring === state && !hasNamedBookmarks(state)) return state;
+    const calculated = withFormulasRenewed(referring, findEarlier);
+    if (calculated === referring) return calculated;
+    state = calculated;
   }
   return withFieldsRenewed(after, "all", lost);
 }

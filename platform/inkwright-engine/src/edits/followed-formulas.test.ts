@@ -427,6 +427,22 @@ test.each<[string, string[][], number, string[][], string[]]>([
   ],
   ["a share by a rate that stands elsewhere", SHARES, 2, [["Cem", "50.00", "5.00"]], ["=B3*B4"]],
   [
+    "a share of a total that is named by its bookmark",
+    [
+      [
+        "Total",
+        "",
+        paragraph(
+          `<w:bookmarkStart w:id="1" w:name="Costs"/>${run("200")}<w:bookmarkEnd w:id="1"/>`,
+        ),
+      ],
+      ["Ann", "10", formula("=Costs*B2/100", "20")],
+    ],
+    2,
+    [["Ben", "15", "30"]],
+    ["=Costs*B3/100"],
+  ],
+  [
     "an amount with a currency before it",
     [["2", "3", paragraph([run("€ "), field("=A1*B1", "6")])]],
     1,

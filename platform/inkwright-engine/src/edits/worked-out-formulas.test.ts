@@ -397,6 +397,57 @@ test("a total that a sentence or another table repeats is the same there, and wh
   expect(written.slice(-2)).toEqual(["11.50", "Please pay 11.50"]);
 });
 
+test("shares of a total that is named by its bookmark follow it, in any table", async () => {
+  const marked = (name: string, content: string) =>
+    paragraph(`<w:bookmarkStart w:id="1" w:name="${name}"/>${content}<w:bookmarkEnd w:id="1"/>`);
+  const share = (row: number, result: string) =>
+    formula(`=Total_costs*B${row}/100 \\# "#,##0.00"`, result);
+  const document = await openFixture([
+    table([
+      ["Water", "3,000.00"],
+      ["Light", "2,000.00"],
+      ["Total", marked("Total_Costs", field('=SUM(ABOVE) \\# "#,##0.00"', "5,000.00"))],
+    ]),
+    table([
+      ["Flat 1", "40", share(1, "2,000.00")],
+      ["Flat 2", "60", share(2, "3,000.00")],
+      ["Total", "100", formula('=SUM(ABOVE) \\# "#,##0.00"', "5,000.00")],
+    ]),
+  ]);
+  const { session, texts, write } = sessionOf(document);
+  const shares = () => [8, 11, 14].map((at) => texts()[at]);
+  write("3,000.00", "3,500.00");
+  expect(shares()).toEqual(["2,200.00", "3,300.00", "5,500.00"]);
+  session.travel("undo");
+  expect(shares()).toEqual(["2,000.00", "3,000.00", "5,000.00"]);
+  session.travel("redo");
+  expect(shares()).toEqual(["2,200.00", "3,300.00", "5,500.00"]);
+  // Also where the agent changes the file, which nobody has open, and corrects some of them itself.
+  let file = await reopened(document);
+  const changes: [old: string, text: string][][] = [
+    [["2,000.00", "1,500.00"]],
+    [
+      ["1,500.00", "2,500.00"],
+      ["2,000.00", "2,400.00"],
+    ],
+    [["2,500.00", "4,000.00"]],
+  ];
+  const written = [];
+  for (const change of changes) {
+    await edit(file, (draft) => {
+      for (const [old, text] of change) draft.replaceText(old, text);
+    });
+    file = await reopened(file);
+    const now = allParagraphsOf(storeOf(file).state).map(plainTextOf);
+    written.push([8, 11, 14].map((at) => now[at]));
+  }
+  expect(written).toEqual([
+    ["2,000.00", "3,000.00", "5,000.00"],
+    ["2,400.00", "3,600.00", "6,000.00"],
+    ["3,000.00", "4,500.00", "7,500.00"],
+  ]);
+});
+
 test("totals that repeat each other in a circle don't run away", async () => {
   const total = `<w:bookmarkStart w:id="1" w:name="Total"/>${field("=A1+A2", "5")}<w:bookmarkEnd w:id="1"/>`;
   const document = await openFixture([

@@ -15,6 +15,7 @@ import {
   placeOf,
   type TableFormula,
   withCells,
+  withMarkedTexts,
 } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
@@ -38,9 +39,9 @@ export function withAmountsCalculated(
     const known = new Set(rowsOf(old).map(({ key }) => key));
     if (rowsOf(table).every(({ key }) => known.has(key))) continue;
     // A sum below the items reads none in its row.
-    const models = formulasIn(table).filter(
-      (each) => each.table === table && cellsReadInRow(each).length > 0,
-    );
+    const models = formulasIn(table)
+      .filter((each) => each.table === table && cellsReadInRow(each).length > 0)
+      .map((each) => withMarkedTexts(each, after));
     const columns = Map.groupBy(models, (model) => placeOf(model)!.column);
     for (const [row, { key }] of rowsOf(table).entries()) {
       if (known.has(key)) continue;

@@ -121,7 +121,8 @@ export function withRightFormulas(
     known.has(key) && known.get(key)!.field.text !== text;
   if (!formulasOf(after).some(isWritten)) return after;
   const restored = withWrittenFields(before, after, editing, ({ key }) => known.has(key));
-  const given = formulasByKey(withWritingKept(before, restored, editing));
+  const settled = withWritingKept(before, restored, editing);
+  const given = formulasByKey(withResultsRenewed(before, settled));
   return withWrittenFields(before, after, editing, ({ key, text }) => {
     return given.get(key)?.field.text === text;
   });

@@ -24,6 +24,7 @@ import {
   liveTextIn,
   readsItself,
   type TableFormula,
+  withMarkedTexts,
 } from "./table-formulas.ts";
 
 /** What a formula gives. */
@@ -55,11 +56,13 @@ export function changedResults(
   after: PackageState,
   findEarlier: FormulaFinder,
 ): ReadonlyMap<TableFormula, string> {
-  const formulas = formulasOf(after);
+  const formulas = formulasOf(after).map((formula) => withMarkedTexts(formula, after));
   const changedTables = new Set(
-    formulas.flatMap(({ field, table }) => {
+    formulas.flatMap((formula) => {
+      const { field, table } = formula;
       const old = findEarlier(field.key);
-      return table && old?.table && old.table !== table ? table : [];
+      const isChanged = old?.table !== table || hasOtherMarkedTexts(formula, old);
+      return table && old?.table && isChanged ? table : [];
     }),
   );
   const changed = formulas.filter(({ table }) => table && changedTables.has(table));
@@ -103,6 +106,10 @@ export function changedResults(
       text === formula.field.text ? [] : [[formula, text]],
     ),
   );
+}
+
+function hasOtherMarkedTexts({ marked }: TableFormula, old: TableFormula | undefined): boolean {
+  return marked?.entries().some(([name, text]) => old?.marked?.get(name) !== text) ?? false;
 }
 
 /** Whether a new formula shows the number that it gives, if it is understood as this other one is. */
@@ -199,12 +206,13 @@ function outdatedAfter(
 /**
  * Whether all programs take the same cells for the numbers of a formula. They differ in what a date is, and in how far
  * "=SUM(ABOVE)" goes: a year above the numbers may be one of them, a blank cell their end, and a subtotal counted twice.
+ * What a bookmark marks may be more than a number.
  */
 function isClear(formula: TableFormula, readCell: CellReader): boolean {
   const cells = cellsReadBy(formula);
   const isNumber = (cell: XmlElement) => readCell(cell, notationOf(formula.table!)) !== null;
   if (!cells.every((cell) => isNumber(cell) || !/\d/.test(liveTextIn(cell)))) return false;
-  if (hasThousandsOrDecimals(formula)) return false;
+  if (formula.marked || hasThousandsOrDecimals(formula)) return false;
   if (!isPositional(formula)) return true;
   const [heading, ...others] = cells;
   const known = new Set(cells);
@@ -366,7 +374,7 @@ function codeOf({ code }: TableFormula["field"]): string {
 }
 
 /** A number, a cell or range, a word or a sign. */
-const TOKEN = /\d+(?:[.,]\d+)?|\.\d+|[a-z]+\d*(?::[a-z]+\d+)?|\S/gi;
+const TOKEN = /\d+(?:[.,]\d+)?|\.\d+|\p{L}[\p{L}\p{N}_]*(?::[a-z]+\d+)?|\S/giu;
 
 /**
  * What a formula gives; nothing if it has more in it than is known here. Each formula that is known has a result
@@ -387,15 +395,21 @@ function workOut(
   const point = notation.point ?? notationIn([formula.field.text]).point;
   const canSeparate = point !== "," && !code.includes(";");
 
-  /** The numbers in the cells that a word names; nothing if it names none. */
+  function numberIn(figure: Figure | null, isResult: boolean): number | [] {
+    decimals = Math.max(decimals, figure?.decimals ?? 0);
+    if (figure && isResult) rounding += 0.5 / 10 ** figure.decimals;
+    return figure?.value ?? [];
+  }
+
+  /** The numbers in the cells or in the bookmark that a word names; nothing if it names none. */
   function numbersNamed(name = ""): number[] | undefined {
-    return cellsNamed(formula, name)?.flatMap((cell) => {
-      const figure = readCell(cell, notation);
-      decimals = Math.max(decimals, figure?.decimals ?? 0);
-      if (figure && formulaCellsIn(formula.table!).has(cell))
-        rounding += 0.5 / 10 ** figure.decimals;
-      return figure?.value ?? [];
-    });
+    const cells = cellsNamed(formula, name);
+    if (cells)
+      return cells.flatMap((cell) =>
+        numberIn(readCell(cell, notation), formulaCellsIn(formula.table!).has(cell)),
+      );
+    const text = formula.marked?.get(name.toLowerCase());
+    return text === undefined ? undefined : [numberIn(figureIn(text, notation), true)].flat();
   }
 
   function numbersGiven(): number[] {

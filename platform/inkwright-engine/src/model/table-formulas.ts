@@ -3,6 +3,7 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, child, elementsOf, type XmlElement } from "../xml/tree.ts";
 import { cellsOf, columnsOf, paragraphsOf, rowsOf } from "./blocks.ts";
+import { bookmarkedParagraphs, bookmarkedPieces } from "./bookmarks.ts";
 import {
   type ComputedField,
   computedFieldsIn,
@@ -19,6 +20,8 @@ export interface TableFormula {
   readonly paragraph: XmlElement;
   readonly table: XmlElement | undefined;
   readonly cell: XmlElement | undefined;
+  /** What the bookmarks mark whose names stand in formulas, if it was asked for. Names are in lower case. */
+  readonly marked?: ReadonlyMap<string, string>;
 }
 
 /** The place of a cell, counted from 0. Merged cells count as one in their row. */
@@ -51,10 +54,34 @@ export const formulasByKey = cached(
 /** Gives a formula as it was, by its present key. */
 export type FormulaFinder = (key: number) => TableFormula | undefined;
 
-/** Finds formulas in the first of these states that has them. */
+/** Finds formulas in the first of these states that has them, with what their bookmarks mark there. */
 export function formulasFrom(...states: readonly PackageState[]): FormulaFinder {
-  return (key) => states.map((each) => formulasByKey(each).get(key)).find(Boolean);
+  return (key) => {
+    const state = states.find((each) => formulasByKey(each).has(key));
+    return state && withMarkedTexts(formulasByKey(state).get(key)!, state);
+  };
 }
+
+/** A formula of a document with what the bookmarks mark that it names, such as the total of another table. */
+export function withMarkedTexts(formula: TableFormula, state: PackageState): TableFormula {
+  return bookmarksNamedIn(formula).length > 0
+    ? { ...formula, marked: markedTextsIn(state) }
+    : formula;
+}
+
+/** Whether a formula of a document names a bookmark. */
+export const hasNamedBookmarks = cached((state: PackageState) => markedTextsIn(state).size > 0);
+
+const markedTextsIn = cached((state: PackageState): ReadonlyMap<string, string> => {
+  const names = new Set(formulasOf(state).flatMap(bookmarksNamedIn));
+  if (names.size === 0) return new Map();
+  return new Map(
+    [...bookmarkedParagraphs(state, names)].flatMap(([name, paragraph]) => {
+      const pieces = bookmarkedPieces(paragraph, name);
+      return pieces ? [[name, pieces.map(({ text }) => text).join("")] as const] : [];
+    }),
+  );
+});
 
 /** The formulas under an element. */
 export const formulasIn = cached((parent: XmlElement): readonly TableFormula[] => {
@@ -162,15 +189,26 @@ export function withCells(
 /** Whether a formula has only cells, numbers and functions, and so tells nothing else about its document. */
 export function hasOnlyCells({ field }: TableFormula): boolean {
   const [, calculation, ...switches] = field.code.split(/^\s*=|\\/);
-  const words = calculation?.match(/[\p{L}\p{N}_]*\p{L}[\p{L}\p{N}_]*/gu) ?? [];
-  const isKnown = (word: string) =>
-    OPERATORS.has(word.toLowerCase()) || word.search(SIDE) === 0 || rangesIn(word).length > 0;
   return (
     /^[\p{L}\d\s.,;:+\-*/^()%<>=|]*$/u.test(calculation ?? "?") &&
-    words.every(isKnown) &&
+    unknownWordsIn(calculation).length === 0 &&
     switches.every((each) => /^(?:#[\s"#0x.,;%+\-()\p{Sc}]*|\*\s*mergeformat\s*)$/iu.test(each))
   );
 }
+
+/** The words in a formula that stand for no function and no cells. They may name bookmarks. */
+function unknownWordsIn(calculation = ""): string[] {
+  const words = calculation.match(/[\p{L}\p{N}_]*\p{L}[\p{L}\p{N}_]*/gu) ?? [];
+  return words.filter(
+    (word) =>
+      !OPERATORS.has(word.toLowerCase()) && word.search(SIDE) !== 0 && rangesIn(word).length === 0,
+  );
+}
+
+const bookmarksNamedIn = cached(({ field: { code } }: TableFormula): readonly string[] => {
+  if (code.length > LONGEST_CODE) return [];
+  return unknownWordsIn(code.split(/^\s*=|\\/)[1]).map((word) => word.toLowerCase());
+});
 
 /** The cells and ranges that a code names. */
 function rangesIn(code: string): CellRange[] {
@@ -284,7 +322,7 @@ export function readsItself(formula: TableFormula): boolean {
   // A set also gives what is added to it meanwhile.
   for (const each of found)
     for (const other of formulasReadBy(each)) {
-      if (other === formula) return true;
+      if (other.field === formula.field) return true;
       found.add(other);
     }
   return false;
