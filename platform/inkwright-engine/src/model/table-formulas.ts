@@ -275,14 +275,9 @@ const bordersIn = cached((row: XmlElement): readonly string[] => {
 });
 
 /** The single cells that a formula names. */
-export const cellsNamedIn = cached(({ field }: TableFormula): readonly CellPlace[] => {
-  const cells: CellPlace[] = [];
-  withCells(field.code, (range, isOneCell) => {
-    if (isOneCell) cells.push(range.first);
-    return range;
-  });
-  return cells;
-});
+export const cellsNamedIn = cached(({ field }: TableFormula): readonly CellPlace[] =>
+  rangesIn(field.code).flatMap(({ first, last }) => (isSamePlace(first, last) ? first : [])),
+);
 
 /** The cells of its table that a formula reads. */
 export const cellsReadBy = cached((formula: TableFormula): readonly XmlElement[] => {
