@@ -14,7 +14,6 @@ import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import {
   cached,
-  child,
   childrenNamed,
   descendants,
   element,
@@ -24,6 +23,8 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { isMarker } from "./deletions.ts";
+import { beginEditing, type Editing } from "./editing.ts";
+import { withLeaves } from "./leaves.ts";
 import { type Replacement, transformed, updateElement } from "./rewrite.ts";
 
 /** A piece of a document: blocks as they stand, or stood, in one of its parts. */
@@ -38,6 +39,15 @@ interface Extent {
   begin: number;
   end: number;
   count: number;
+}
+
+/** A bookmark or comment by its markers. */
+interface Range {
+  readonly range: string;
+  /** Set if it doesn't reach the end of its paragraph, such as a bookmark for "Table 2" in a caption. */
+  readonly wordCount?: number | undefined;
+  readonly start: XmlElement;
+  readonly ends: readonly XmlElement[];
 }
 
 /** Names the range that a marker belongs to. A comment has the name of its range. */
@@ -157,6 +167,7 @@ export function withFollowingRanges(before: PackageState, after: PackageState): 
     }
     return undefined;
   };
+  const editing = beginEditing(after, null);
   const part = mainPartOf(after);
   const extents = extentsIn(elementsOf(partXml(after, part)));
   const moves = old.flatMap((each, index) => {
@@ -174,17 +185,33 @@ export function withFollowingRanges(before: PackageState, after: PackageState): 
   const names = new Set(moves.flatMap(({ ranges }) => ranges.map(({ range }) => range)));
   return moves.reduce(
     (state, { place, ranges }) =>
-      updateElement(state, place.key, (paragraph) => {
-        const properties = child(paragraph, "w:pPr");
-        return withChildren(paragraph, [
-          ...(properties ? [properties] : []),
-          ...ranges.map(({ start }) => start),
-          ...paragraph.children.filter((each) => each !== properties),
-          ...ranges.flatMap(({ ends }) => ends),
-        ]);
-      }),
+      updateElement(state, place.key, (each) => withRangesAround(each, ranges, editing)),
     withoutRanges(after, part, names),
   );
+}
+
+/** The paragraph with ranges around its content, or its first words. */
+function withRangesAround(
+  paragraph: XmlElement,
+  ranges: readonly Range[],
+  editing: Editing,
+): XmlElement {
+  const pieces = piecesOf(paragraph);
+  const words = [...plainTextOf(paragraph).matchAll(WORD)];
+  const byEnd = Map.groupBy(ranges, ({ wordCount = 0 }) => {
+    const last = words[wordCount - 1];
+    return last
+      ? pieces.findIndex(({ text, begin }) => text && begin >= last.index + last[0].length)
+      : -1;
+  });
+  const leafOf = (marker: XmlElement): Leaf => {
+    return { element: marker, run: null, wrappers: [], type: null, text: "" };
+  };
+  const endsAt = (index: number) =>
+    (byEnd.get(index) ?? []).flatMap(({ ends }) => ends.map(leafOf));
+  const leaves = pieces.flatMap((piece, index) => [...endsAt(index), piece]);
+  const starts = ranges.map(({ start }) => leafOf(start));
+  return withLeaves(paragraph, [...starts, ...leaves, ...endsAt(-1)], editing);
 }
 
 /** Whether all text of a paragraph, if it has any, has such a mark. */
@@ -236,6 +263,8 @@ function markersIn(parent: XmlElement): XmlElement[] {
 }
 
 const markersInParagraph = cached((paragraph: XmlElement) => descendants(paragraph, isMarker));
+
+const WORD = /[\p{L}\p{N}]+/gu;
 
 /** The part of their words that a moved paragraph and its old text share at least. */
 const LEAST_SHARED = 0.6;
@@ -294,15 +323,14 @@ function hasSameStyle(one: XmlElement, other: XmlElement): boolean {
 }
 
 const wordsOf = cached(
-  (paragraph: XmlElement): ReadonlySet<string> =>
-    new Set(plainTextOf(paragraph).match(/[\p{L}\p{N}]+/gu)),
+  (paragraph: XmlElement): ReadonlySet<string> => new Set(plainTextOf(paragraph).match(WORD)),
 );
 
 /**
  * The comments in a paragraph, and the bookmarks that mark it. Those that programs make for references may not reach
  * its end.
  */
-function followingRangesOf(paragraph: XmlElement) {
+function followingRangesOf(paragraph: XmlElement): Range[] {
   const { length } = plainTextOf(paragraph);
   const markers = piecesOf(paragraph).filter(({ element }) => isMarker(element));
   return markers.flatMap(({ element: start, begin }) => {
@@ -312,11 +340,14 @@ function followingRangesOf(paragraph: XmlElement) {
     const ends = markers.filter(
       ({ element }) => element !== start && rangeMarkedBy(element) === range,
     );
-    const isWhole = ends[0]?.end === length || start.attributes["w:name"]?.startsWith("_");
+    const reachesEnd = ends[0]?.end === length;
+    const isWhole = reachesEnd || start.attributes["w:name"]?.startsWith("_");
     if (ends.length === 0 || (isBookmark && (begin > 0 || !isWhole))) return [];
     const alone = ({ run, element }: Leaf) =>
       run ? withChildren(run, [...childrenNamed(run, "w:rPr"), element]) : element;
-    return [{ range, start, ends: ends.map(alone) }];
+    const marked = plainTextOf(paragraph).slice(0, ends[0]!.end);
+    const wordCount = isBookmark && !reachesEnd ? marked.match(WORD)?.length : undefined;
+    return [{ range, start, ends: ends.map(alone), wordCount }];
   });
 }
 

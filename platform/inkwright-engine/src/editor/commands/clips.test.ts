@@ -209,12 +209,24 @@ test.each<[string, string]>([
   session.run(pasteClip(clip));
   await decideAll(document, "accept");
   expect(await markupOf(document)).toMatch(
-    /low.*<bookmarkStart .*<commentRangeStart .*(5\.2|five).*<bookmarkEnd .*<commentRangeEnd .*<commentReference .*last/,
+    /low.*<bookmarkStart .*<commentRangeStart .*(5\.2|five|due).*<bookmarkEnd .*<commentRangeEnd .*<commentReference .*last/,
   );
   session.travel("undo");
   await decideAll(document, "reject");
   await decideAll(untouched, "reject");
   expect(await markupOf(document)).toBe(await markupOf(untouched));
+});
+
+test("a reference to a moved caption still repeats no more than its number", async () => {
+  const label = BOOKMARK.replace("clause", "_Ref7").replace("5.2", "Table 1");
+  const reference = paragraph(["See ", field("REF _Ref7 \\h", "Table 1"), "."]);
+  const body = [paragraph([label, ": Rents by year"]), paragraph("low"), reference, paragraph()];
+  const { document, session, select, cut } = await sessionOn(body, {}, "review");
+  const clip = cut([0, 0], [1, 0]);
+  select([3]);
+  session.run(pasteClip(clip));
+  await decideAll(document, "accept");
+  expect(await textsOf(document)).toContain("See Table 1.");
 });
 
 test("a comment follows the text of a paragraph whose line is left empty", async () => {
