@@ -495,6 +495,14 @@ test("a card says what is left of a change from which another author has deleted
   await expect.poll(() => root.querySelector(".summary")?.textContent).toBe("Deleted thirty");
 });
 
+test("a card says that a reference leads elsewhere if it reads the same", async () => {
+  const [old, now] = ["_Ref1", "_Ref2"].map((name) => field(`REF ${name} \\h`, "Rent"));
+  const { root } = await mountEditor(
+    docxOf(paragraph(["See ", deleted([old!], ann(2)), inserted([now!], ann(3))])),
+  );
+  await expect.poll(() => root.querySelector(".summary")?.textContent).toBe("Redirected Rent");
+});
+
 test("moved text has one card with all of it, at the place where the caret is", async () => {
   const moved = (side: string, text: string) =>
     paragraph([`<w:move${side} ${attributed(ann(1))}>${run(text)}</w:move${side}>`]);

@@ -33,13 +33,7 @@ export function clauseReferencesIn(
       if (name && !clauses.has(name)) clauses.set(name, paragraph);
     }
   }
-  // Other programs number bookmarks anew and keep their names, so a new id may be part of a known name.
-  const names = new Set(bookmarkNamesOf(document).values());
-  const newId = () => {
-    let id = editing.newId();
-    while (names.has(nameOf(id))) id = editing.newId();
-    return id;
-  };
+  const newId = bookmarkIdsFor(document, editing);
   const fields = new Map<XmlElement, XmlElement>();
   const ids = new Map<XmlElement, string>();
   for (const { instruction, isOpen, isDeleted, result } of paragraphs.flatMap(computedFieldsIn)) {
@@ -65,7 +59,18 @@ export function clauseReferencesIn(
   };
 }
 
+/** Returns a function that gives new bookmarks their ids, of which their names are made. */
+export function bookmarkIdsFor(document: PackageState, editing: Editing): () => string {
+  // Other programs number bookmarks anew and keep their names, so a new id may be part of a known name.
+  const names = new Set(bookmarkNamesOf(document).values());
+  return () => {
+    let id = editing.newId();
+    while (names.has(nameOf(id))) id = editing.newId();
+    return id;
+  };
+}
+
 /** The names of bookmarks that begin so are hidden in word processors. */
-function nameOf(id: string): string {
+export function nameOf(id: string): string {
   return `_Ref${id}`;
 }

@@ -27,6 +27,7 @@ import {
 } from "./joins.ts";
 import { namedForDeletion } from "./leaves.ts";
 import { withMergesRestarted } from "./merges.ts";
+import { marksOfFollowing } from "./moved-clauses.ts";
 import { withFollowingRanges } from "./moved-ranges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import type { Replacement } from "./rewrite.ts";
@@ -58,8 +59,8 @@ const DROPPED_WHEN_EMPTIED = new Set(
 );
 
 /**
- * Accepts or rejects the revisions with these ids, and those that move text together with them. Those that can't be
- * decided are left, with a reason.
+ * Accepts or rejects the revisions with these ids, those that move text together with them, and the references that
+ * follow a moved clause. Those that can't be decided are left, with a reason.
  */
 export function decideRevisions(
   state: PackageState,
@@ -79,9 +80,10 @@ export function decideRevisions(
   if (decided.length === 0) return { ...result, state };
   const accepts = decision === "accept";
   const removed = decided.filter(({ type }) => type === (accepts ? "deletion" : "insertion"));
+  const marks = new Set(decided.flatMap((revision) => revision.marks));
   const verdict: Verdict = {
     accepts,
-    marks: new Set(decided.flatMap(({ marks }) => marks)),
+    marks: marks.union(new Set(marksOfFollowing(state, marks))),
     unwrapped: new Set(removed.flatMap(({ control }) => control ?? [])),
     joining: new Set(),
   };
@@ -90,7 +92,7 @@ export function decideRevisions(
     const rest = decide(root, verdict) as XmlElement;
     changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
-  if (accepts) changed = withFollowingRanges(state, changed);
+  changed = withFollowingRanges(state, changed, decision);
   return { ...result, state: withKeptComments(state, withoutOrphanedNotes(state, changed)) };
 }
 

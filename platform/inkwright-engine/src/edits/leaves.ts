@@ -1,3 +1,4 @@
+import { type ComputedField, outerWrappers } from "../model/computed-fields.ts";
 import {
   indivisibleKindOf,
   isDeletionMark,
@@ -34,6 +35,12 @@ const LIVE_NAMES = new Map([...DELETED_NAMES].map(([live, deleted]) => [deleted,
 
 /** What a new leaf consists of, before it is given its run and wrappers. */
 export type Content = Pick<Leaf, "element" | "type" | "text">;
+
+/** A field among the pieces of a paragraph. */
+export interface FieldPlace {
+  readonly field: Pick<ComputedField, "key" | "first" | "last">;
+  readonly paragraph: XmlElement;
+}
 
 /** What stays of the text of an emptied content control, so that the control and its formatting do. */
 export const NO_TEXT: Content = { element: textElement(""), type: "text", text: "" };
@@ -255,4 +262,27 @@ function joined(texts: readonly XmlElement[]): XmlElement {
 
 function isText({ name }: XmlElement): boolean {
   return name === "w:t" || name === "w:delText";
+}
+
+/**
+ * The leaves of a field in these wrappers. A simple field becomes one with characters, because only such a one
+ * can be marked as deleted.
+ */
+export function leavesOfField(
+  { field, paragraph }: FieldPlace,
+  wrappers: readonly XmlElement[],
+): Leaf[] {
+  const pieces = piecesOf(paragraph).slice(field.first, field.last + 1);
+  const simple = pieces[0]!.wrappers.find((each) => each.key === field.key);
+  const depth = outerWrappers(pieces[0]!, field.key).length + (simple ? 1 : 0);
+  const leaves = pieces.map(
+    (piece): Leaf => ({
+      ...piece,
+      wrappers: [...wrappers, ...piece.wrappers.slice(depth)],
+    }),
+  );
+  if (!simple) return leaves;
+  const place = { run: pieces[0]!.run, wrappers };
+  const [begin, ...rest] = leavesAsField(leaves, simple.attributes["w:instr"] ?? "", place);
+  return [{ ...begin!, element: { ...begin!.element, key: simple.key } }, ...rest];
 }

@@ -27,7 +27,7 @@ export function withoutLostTargets(before: PackageState, after: PackageState) {
     ([name, place]) =>
       old.has(name) &&
       old.get(name)!.key !== place.key &&
-      bookmarkedPieces(place, name)?.length === 0,
+      bookmarkedPieces(place, name, true)?.length === 0,
   );
   if (moved.length === 0) return { state: after, lost: new Set<string>() };
   const left = new Set(allParagraphsOf(after).map(({ key }) => key));

@@ -1,5 +1,6 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
 import { commentElementsOf } from "../model/comments.ts";
+import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
 import { mainPartOf, storyPartsOf } from "../model/parts.ts";
 import {
   deletionOf,
@@ -138,60 +139,90 @@ function repeatedRangesIn(root: XmlElement): Set<string> {
 /**
  * The document with the bookmarks and comments of moved paragraphs at their new place, as soon as one of the two
  * places is accepted. They would otherwise mark the paragraph that follows the old one. Only text that was still a
- * tracked insertion can be a new place: contracts are full of clauses that read much like others.
+ * tracked insertion can be a new place: contracts are full of clauses that read much like others. If the new place is
+ * rejected, the bookmarks that programs make for references go to the old one, as far as any lead there.
  */
-export function withFollowingRanges(before: PackageState, after: PackageState): PackageState {
+export function withFollowingRanges(
+  before: PackageState,
+  after: PackageState,
+  decision: "accept" | "reject",
+): PackageState {
+  const accepts = decision === "accept";
+  // Rejecting makes the old place the one that stays.
+  const [markOfOld, markOfNew] = accepts ? [deletionOf, insertionOf] : [insertionOf, deletionOf];
   const old = allParagraphsOf(before);
-  const added = new Set(old.filter((each) => isAll(each, insertionOf)).map(({ key }) => key));
+  const added = new Set(old.filter((each) => isAll(each, markOfNew)).map(({ key }) => key));
   if (added.size === 0) return after;
   const paragraphs = allParagraphsOf(after);
   const now = new Map(paragraphs.map((each) => [each.key, each]));
   const places = paragraphs.filter(({ key }) => added.has(key));
-  const accepted = places.filter((each) => !isAll(each, insertionOf));
+  const accepted = places.filter((each) => !isAll(each, markOfNew));
+  const references = accepts ? [] : paragraphsWithFields(after).flatMap(computedFieldsIn);
+  const targets = new Set(
+    references.map((each) => !each.isDeleted && each.instruction.target?.toLowerCase()),
+  );
+  const isNeeded = ({ attributes }: XmlElement) =>
+    accepts || targets.has(attributes["w:name"]?.toLowerCase());
   /** Where a paragraph may stand now that was removed, or will be once its deletion is accepted. */
   const placesFor = (each: XmlElement | undefined) => {
     if (!each || plainTextOf(each) === "") return [];
     const rest = now.get(each.key);
     // A triple click selects the text of a paragraph, which is then left without.
     if (!rest || plainTextOf(rest) === "") return places;
-    return isAll(rest, deletionOf) ? accepted : [];
+    return isAll(rest, markOfOld) ? accepted : [];
   };
-  /** A title that was reworded goes with the text below it, and that with its title. */
-  const placeBeside = (index: number) => {
-    for (const step of [1, -1]) {
-      const beside = old[index + step];
-      const found = beside && movedParagraph(beside, placesFor(beside));
-      const place = found && paragraphs[paragraphs.indexOf(found) - step];
-      if (place && placesFor(old[index]).includes(place) && hasSameStyle(place, old[index]!))
-        return place;
-    }
-    return undefined;
-  };
+  const placeOf = placeFinder(old, paragraphs, placesFor);
   const editing = beginEditing(after, null);
   const part = mainPartOf(after);
   const extents = extentsIn(elementsOf(partXml(after, part)));
   const moves = old.flatMap((each, index) => {
     const choice = placesFor(each);
-    const ranges =
-      choice.length === 0
-        ? []
-        : followingRangesOf(each).filter(({ range }) => {
-            const rest = extents.get(range);
-            return rest !== undefined && (choice === accepted || rest.begin === rest.end);
-          });
-    const place = ranges.length > 0 && (movedParagraph(each, choice) ?? placeBeside(index));
+    if (choice.length === 0) return [];
+    const ranges = followingRangesOf(each).filter(({ range, start }) => {
+      const rest = extents.get(range);
+      if (!rest || !(accepts || start.attributes["w:name"]?.startsWith("_Ref"))) return false;
+      return choice === accepted ? isNeeded(start) : rest.begin === rest.end;
+    });
+    const place = ranges.length > 0 && placeOf(index);
     return place ? { place, ranges } : [];
   });
   const names = new Set(moves.flatMap(({ ranges }) => ranges.map(({ range }) => range)));
   return moves.reduce(
-    (state, { place, ranges }) =>
-      updateElement(state, place.key, (each) => withRangesAround(each, ranges, editing)),
+    (state, { place, ranges }) => {
+      const needed = ranges.filter(({ start }) => isNeeded(start));
+      return updateElement(state, place.key, (each) => withRangesAround(each, needed, editing));
+    },
     withoutRanges(after, part, names),
   );
 }
 
+/** Returns a function that tells where the paragraph with an index among `old` stands now, of the places for it. */
+export function placeFinder(
+  old: readonly XmlElement[],
+  now: readonly XmlElement[],
+  placesFor: (paragraph: XmlElement | undefined) => readonly XmlElement[],
+): (index: number) => XmlElement | undefined {
+  const removed = old.filter((each) => placesFor(each).length > 0);
+  /**
+   * A title that was reworded goes with the text below it, and that with its title, unless another removed paragraph
+   * reads like what stands there.
+   */
+  const placeBeside = (index: number) => {
+    for (const step of [1, -1]) {
+      const beside = old[index + step];
+      const found = beside && movedParagraph(beside, placesFor(beside));
+      const place = found && now[now.indexOf(found) - step];
+      if (!place || !placesFor(old[index]).includes(place) || movedParagraph(place, removed))
+        continue;
+      if (hasSameStyle(place, old[index]!)) return place;
+    }
+    return undefined;
+  };
+  return (index) => movedParagraph(old[index]!, placesFor(old[index])) ?? placeBeside(index);
+}
+
 /** The paragraph with ranges around its content, or its first words. */
-function withRangesAround(
+export function withRangesAround(
   paragraph: XmlElement,
   ranges: readonly Range[],
   editing: Editing,
@@ -215,7 +246,10 @@ function withRangesAround(
 }
 
 /** Whether all text of a paragraph, if it has any, has such a mark. */
-function isAll(paragraph: XmlElement, markOf: (piece: Leaf) => XmlElement | undefined): boolean {
+export function isAll(
+  paragraph: XmlElement,
+  markOf: (piece: Leaf) => XmlElement | undefined,
+): boolean {
   const texts = piecesOf(paragraph).filter(({ text }) => text !== "");
   return texts.length > 0 && texts.every((piece) => markOf(piece));
 }
@@ -330,7 +364,7 @@ const wordsOf = cached(
  * The comments in a paragraph, and the bookmarks that mark it. Those that programs make for references may not reach
  * its end.
  */
-function followingRangesOf(paragraph: XmlElement): Range[] {
+export function followingRangesOf(paragraph: XmlElement): Range[] {
   const { length } = plainTextOf(paragraph);
   const markers = piecesOf(paragraph).filter(({ element }) => isMarker(element));
   return markers.flatMap(({ element: start, begin }) => {

@@ -22,11 +22,11 @@ import { cached, child, copyOf, element, without, type XmlElement } from "../xml
 import { isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { untrackedProperties } from "./formatting.ts";
-import { partsOf, withLeaves } from "./leaves.ts";
+import { leavesOfField, partsOf, withLeaves } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 import { LINK_LOOK } from "./text.ts";
 import { CONTINUES, isAddress, PRECEDES, tokensOf } from "./text-differences.ts";
-import { leavesOfField, withWrittenFields } from "./written-fields.ts";
+import { withWrittenFields } from "./written-fields.ts";
 
 /** A reference or link as it stands in a paragraph. */
 interface Reference {

@@ -8,7 +8,7 @@ import {
   paragraphsWithFields,
 } from "../model/computed-fields.ts";
 import { storyPartsOf } from "../model/parts.ts";
-import { fieldPartOf, insertionOf, isFieldCode, type Leaf, piecesOf } from "../model/pieces.ts";
+import { fieldPartOf, insertionOf, isFieldCode, piecesOf } from "../model/pieces.ts";
 import { revisionsOf } from "../model/revisions.ts";
 import {
   formulasByKey,
@@ -22,17 +22,13 @@ import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
 import { withFieldsRenewed, withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
 import { withFormulasFollowing } from "./followed-formulas.ts";
-import { leavesAsField, paragraphBuilder, withLeaves } from "./leaves.ts";
+import { type FieldPlace, leavesOfField, paragraphBuilder, withLeaves } from "./leaves.ts";
 import { withoutLostTargets } from "./lost-references.ts";
+import { withReferencesFollowing } from "./moved-clauses.ts";
+import { isAll } from "./moved-ranges.ts";
 import { replaceElements } from "./rewrite.ts";
 import { insertText, replaceContent } from "./text.ts";
 import { CONTINUES, PRECEDES } from "./text-differences.ts";
-
-/** A field among the pieces of a paragraph. */
-interface FieldPlace {
-  readonly field: Pick<ComputedField, "key" | "first" | "last">;
-  readonly paragraph: XmlElement;
-}
 
 /** A field as it was before an edit. */
 interface Earlier extends FieldPlace {
@@ -69,7 +65,7 @@ export function withWritingKept(
 
 /** The document after edits, with what its fields and its tables of contents read now. */
 export function withResultsRenewed(before: PackageState, after: PackageState): PackageState {
-  const { state, lost } = withoutLostTargets(before, after);
+  const { state, lost } = withoutLostTargets(before, withReferencesFollowing(before, after));
   return withContentsRenewed(withTotalsRepeated(state, formulasFrom(before), lost), before);
 }
 
@@ -95,7 +91,11 @@ function differsInTyping(old: XmlElement, now: XmlElement): boolean {
   if (old.key !== now.key || old.children.length === 0) return false;
   if (now.name === "w:p")
     return (
-      child(old, "w:pPr") === child(now, "w:pPr") && !concernsFields(old) && !concernsFields(now)
+      child(old, "w:pPr") === child(now, "w:pPr") &&
+      !concernsFields(old) &&
+      !concernsFields(now) &&
+      // A clause may have come to a new place.
+      isAll(old, insertionOf) === isAll(now, insertionOf)
     );
   return (
     old.children.length === now.children.length &&
@@ -246,27 +246,4 @@ function withPlainField(
   }
   const content = result.map((piece) => ({ ...piece, origin: { run: piece.run, wrappers: [] } }));
   return replaceContent(restored, range, content, editing).paragraph;
-}
-
-/**
- * The leaves of a field in these wrappers. A simple field becomes one with characters, because only such a one
- * can be marked as deleted.
- */
-export function leavesOfField(
-  { field, paragraph }: FieldPlace,
-  wrappers: readonly XmlElement[],
-): Leaf[] {
-  const pieces = piecesOf(paragraph).slice(field.first, field.last + 1);
-  const simple = pieces[0]!.wrappers.find((each) => each.key === field.key);
-  const depth = outerWrappers(pieces[0]!, field.key).length + (simple ? 1 : 0);
-  const leaves = pieces.map(
-    (piece): Leaf => ({
-      ...piece,
-      wrappers: [...wrappers, ...piece.wrappers.slice(depth)],
-    }),
-  );
-  if (!simple) return leaves;
-  const place = { run: pieces[0]!.run, wrappers };
-  const [begin, ...rest] = leavesAsField(leaves, simple.attributes["w:instr"] ?? "", place);
-  return [{ ...begin!, element: { ...begin!.element, key: simple.key } }, ...rest];
 }

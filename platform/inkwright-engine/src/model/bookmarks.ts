@@ -49,12 +49,13 @@ const bookmarksWithin = cached((paragraph: XmlElement) => {
 export function bookmarkedPieces(
   paragraph: XmlElement,
   name: string,
+  withDeleted = false,
 ): readonly Piece[] | undefined {
   const extent = extentsIn(paragraph).get(name);
   if (!extent) return undefined;
   return piecesOf(paragraph)
     .slice(...extent)
-    .filter((piece) => piece.text !== "" && !deletionOf(piece));
+    .filter((piece) => piece.text !== "" && (withDeleted || !deletionOf(piece)));
 }
 
 /** Between which of a paragraph's pieces its bookmarks lie. */

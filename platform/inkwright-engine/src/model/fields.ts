@@ -172,7 +172,8 @@ export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Fie
   });
 }
 
-const REFERENCES = new Set(["ref", "pageref", "noteref"]);
+/** The fields that lead to bookmarks. */
+export const REFERENCES: ReadonlySet<string> = new Set(["ref", "pageref", "noteref"]);
 
 /** The references of a paragraph to bookmarks, by the elements that show them. */
 export function fieldReferencesIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {

@@ -1,6 +1,7 @@
 import type { Comment, Thread } from "../../model/comments.ts";
 import { deletionOf, OBJECT_CHARACTER, type Piece, piecesOf } from "../../model/pieces.ts";
 import type { RevisionType } from "../../model/revisions.ts";
+import { descendant } from "../../xml/tree.ts";
 import type { ActionContext } from "../actions/action.ts";
 import type { Annotation } from "../actions/annotations.ts";
 import { type Change, newPlaceOf } from "../actions/changes.ts";
@@ -147,13 +148,21 @@ function changeContent(changes: readonly Change[], context: CardContext): HTMLEl
     button("accept", "Accept", context, () => decide(context.session, "accept", revisions)),
     button("close", "Reject", context, () => decide(context.session, "reject", revisions)),
   ];
+  const isSameText = second?.preview === first.preview;
   const what = second
-    ? ["Replaced ", quote(first), " with ", quote(second)]
+    ? isSameText && holdsField(second)
+      ? ["Redirected ", quote(second)]
+      : ["Replaced ", quote(first), " with ", quote(second)]
     : [verbOf(first), first.preview.trim() ? quote(first) : ""];
   return [
     heading(first.author, revisions[0]!.date, context, buttons),
     create("p", { class: "summary" }, ...what, STORY_NAMES[revisions[0]!.story]),
   ];
+}
+
+/** A reference that leads elsewhere may read the same. */
+function holdsField({ revisions }: Change): boolean {
+  return revisions.some(({ marks }) => marks.some((mark) => descendant(mark, "w:instrText")));
 }
 
 function verbOf({ type, scope, preview, move }: Change): string {

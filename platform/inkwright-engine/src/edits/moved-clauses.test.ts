@@ -1,0 +1,279 @@
+import { expect, test } from "vitest";
+import { type InkwrightDocument, storeOf } from "../document/document.ts";
+import { type Clip, clipOf } from "../editor/commands/clips.ts";
+import { cutSelection } from "../editor/commands/deleting.ts";
+import { pasteClip } from "../editor/commands/pasting.ts";
+import { caretAt } from "../editor/commands/selection.ts";
+import { Session } from "../editor/commands/session.ts";
+import { plainTextOf } from "../model/pieces.ts";
+import { allParagraphsOf } from "../model/stories.ts";
+import {
+  changesOf,
+  decideAll,
+  edit,
+  markupOf,
+  open,
+  openFixture,
+  reopened,
+  textsOf,
+} from "../testing/documents.ts";
+import {
+  field,
+  listItem,
+  NUMBERING,
+  note,
+  noteReference,
+  paragraph,
+  partsOf,
+  run,
+  zipOf,
+} from "../testing/docx-fixture.ts";
+
+const marked = (id: number, content: string) =>
+  `<w:bookmarkStart w:id="${id}" w:name="_Ref${id}"/>${content}<w:bookmarkEnd w:id="${id}"/>`;
+const DEPOSIT = "Deposit, subject to clause 2";
+const CAPTION = "Table 1: Rents by year";
+
+/** Clauses 1 to 4, a caption, an empty line, and references to clause 2, clause 4 and the caption. */
+const CONTRACT = [
+  listItem(marked(1, run("Rent"))),
+  listItem(marked(2, run("Deposit, subject to clause ") + field("REF _Ref2 \\r", "2"))),
+  listItem(marked(3, run("Costs"))),
+  listItem(marked(4, run("Term"))),
+  paragraph([marked(5, run("Table ") + field("SEQ Table", "1")), ": Rents by year"]),
+  listItem(""),
+  paragraph([
+    "See ",
+    field(' REF "_ref2" \\r \\h ', "2"),
+    " and ",
+    `<w:fldSimple w:instr="REF _Ref2 \\r">${run("2")}</w:fldSimple>`,
+    ", ",
+    field("REF _Ref4 \\r", "4"),
+    ", ",
+    field("REF _Ref5 \\h", "Table 1"),
+    noteReference(2),
+  ]),
+  paragraph("End"),
+];
+const PARTS = {
+  numbering: NUMBERING,
+  footnotes: note(2, "See also ").replace("</w:p>", `${field("REF _Ref2 \\r", "2")}</w:p>`),
+};
+
+/** Accepts or rejects all changes as other programs do, which remove a bookmark together with its text. */
+async function decidedElsewhere(document: InkwrightDocument, decision: "accept" | "reject") {
+  const files = partsOf(await document.export({ format: "docx" }));
+  const [gone, kept] = decision === "accept" ? ["del", "ins"] : ["ins", "del"];
+  for (const name of ["word/document.xml", "word/footnotes.xml"]) {
+    files[name] = files[name]!.replace(
+      new RegExp(`<w:p>(?:(?!</w:p>).)*<w:${gone} [^>]*/></w:rPr></w:pPr>.*?</w:p>`, "g"),
+      "",
+    )
+      .replace(new RegExp(`<w:${gone} [^>]*[^/]>.*?</w:${gone}>`, "g"), "")
+      .replace(new RegExp(`</?w:${kept}\\b[^>]*>`, "g"), "")
+      .replaceAll("w:delInstrText", "w:instrText")
+      .replaceAll("w:delText", "w:t");
+  }
+  return open(zipOf(files));
+}
+
+/** What somebody does who tracks their changes. A text names the last paragraph that reads so. */
+function reviewerOf(document: InkwrightDocument) {
+  const session = new Session(storeOf(document));
+  session.setMode("review");
+  const placeOf = (text: string) =>
+    caretAt(
+      allParagraphsOf(session.snapshot.state).findLast((each) => plainTextOf(each) === text)!.key,
+      0,
+    );
+  return {
+    document,
+    session,
+    /** Without `to`, the paragraph is left empty. */
+    cut(from: string, to?: string) {
+      const { anchor } = placeOf(from);
+      session.select({ anchor, head: to ? placeOf(to).head : { ...anchor, offset: from.length } });
+      const clip = clipOf(session.snapshot)!;
+      session.run(cutSelection);
+      return clip;
+    },
+    paste(clip: Clip, before: string) {
+      session.select(placeOf(before));
+      session.run(pasteClip(clip));
+    },
+  };
+}
+
+type Reviewer = ReturnType<typeof reviewerOf>;
+
+const moveDeposit = ({ cut, paste }: Reviewer) => paste(cut(DEPOSIT, "Costs"), "Term");
+const deposit = (number: number) => DEPOSIT.replace("2", `${number}`);
+
+/** What the text and the notes say, and the names of the bookmarks. */
+async function contentOf(document: InkwrightDocument) {
+  const renewed = await reopened(document);
+  const texts = allParagraphsOf(storeOf(renewed).state).map(plainTextOf);
+  return { texts, marks: (await markupOf(renewed)).match(/(?<=name=")\w+/g) };
+}
+
+test.each<[string, (reviewer: Reviewer) => unknown, string]>([
+  ["moved", moveDeposit, "See 3 and 3, 4, Table 1"],
+  [
+    "moved again",
+    (reviewer) => {
+      moveDeposit(reviewer);
+      reviewer.paste(reviewer.cut(deposit(4), "Term"), "Rent");
+    },
+    "See 1 and 1, 4, Table 1",
+  ],
+  [
+    "pasted at two places",
+    ({ cut, paste }) => {
+      const clip = cut(DEPOSIT, "Costs");
+      paste(clip, "Term");
+      paste(clip, "Rent");
+    },
+    "See 4 and 4, 5, Table 1",
+  ],
+  [
+    "moved to an empty line",
+    ({ cut, paste }) => paste(cut(DEPOSIT), ""),
+    "See 5 and 5, 4, Table 1",
+  ],
+  [
+    "moved by the agent",
+    ({ document }) =>
+      edit(
+        document,
+        (draft) => {
+          const content = draft.body().content();
+          const runs = [{ text: DEPOSIT, bold: false, italic: false }];
+          const list = { kind: "numbered", level: 0, marker: "5. " } as const;
+          content.addWritten(4, [{ style: null, list, runs }]);
+          content.removeElement(1);
+        },
+        "Ann",
+      ),
+    "See 4 and 4, 3, Table 1",
+  ],
+  [
+    "a caption that is moved",
+    ({ cut, paste }) => paste(cut(CAPTION), "End"),
+    "See 2 and 2, 4, Table 1",
+  ],
+])("references to %s work after any program has decided", async (_, move, references) => {
+  const original = await contentOf(await openFixture(CONTRACT, PARTS));
+  const document = await openFixture(CONTRACT, PARTS);
+  await move(reviewerOf(document));
+  for (const decision of ["accept", "reject"] as const) {
+    const here = await reopened(document);
+    await decideAll(here, decision);
+    const [content, elsewhere] = [
+      await contentOf(here),
+      await contentOf(await decidedElsewhere(document, decision)),
+    ];
+    expect(elsewhere.texts).toEqual(content.texts);
+    if (decision === "accept") expect(content.texts).toContain(`${references}\ufffc`);
+    else expect(content).toEqual(original);
+  }
+});
+
+type Choice = readonly [decision: "accept" | "reject", what: RegExp];
+
+/** Decides the changes that read so. */
+function decide(document: InkwrightDocument, [decision, what]: Choice) {
+  return edit(document, (draft) => {
+    const all = draft.revisions().all();
+    const chosen = all.filter(({ type, preview }) => what.test(`${type}: ${preview}`));
+    return draft.revisions()[decision]({ ids: chosen.map(({ id }) => id) });
+  });
+}
+
+const [OLD, NEW, BOTH] = [/^deletion.*Deposit/, /^insertion.*Deposit/, /Deposit/];
+const REFERENCES = /: \d$/;
+
+test.each<[choices: Choice[], references: string, left: number]>([
+  [[["accept", NEW]], "See 4 and 4, 5", 1],
+  [[["accept", OLD]], "See 3 and 3, 4", 1],
+  [[["reject", NEW]], "See 2 and 2, 4", 1],
+  [[["reject", OLD]], "See 2 and 2, 5", 1],
+  [
+    [
+      ["reject", REFERENCES],
+      ["accept", BOTH],
+    ],
+    "See 3 and 3, 4",
+    0,
+  ],
+  [
+    [
+      ["reject", REFERENCES],
+      ["accept", NEW],
+      ["accept", OLD],
+    ],
+    "See 3 and 3, 4",
+    0,
+  ],
+  [
+    [
+      ["accept", REFERENCES],
+      ["reject", BOTH],
+    ],
+    "See 2 and 2, 4",
+    0,
+  ],
+  [
+    [
+      ["accept", REFERENCES],
+      ["reject", NEW],
+      ["reject", OLD],
+    ],
+    "See 2 and 2, 4",
+    0,
+  ],
+  [
+    [
+      ["accept", REFERENCES],
+      ["reject", OLD],
+      ["reject", NEW],
+    ],
+    "See 2 and 2, 4",
+    0,
+  ],
+])("references lead to the moved clause after %j", async (choices, references, left) => {
+  const document = await openFixture(CONTRACT, PARTS);
+  moveDeposit(reviewerOf(document));
+  for (const choice of choices) await decide(document, choice);
+  expect((await textsOf(document)).join()).toContain(references);
+  expect(await changesOf(document)).toHaveLength(left);
+});
+
+test("a reference to a removed clause doesn't lead to what stands beside the new place of its neighbour", async () => {
+  const document = await openFixture(CONTRACT, PARTS);
+  const reviewer = reviewerOf(document);
+  const { cut, paste } = reviewer;
+  paste(cut(DEPOSIT, "Costs"), "Rent");
+  paste(cut("Costs", "Term"), deposit(1));
+  cut("Term", CAPTION);
+  expect((await textsOf(document)).join()).toContain("See 22 and 22, 6,");
+  await decideAll(document, "accept");
+  expect((await textsOf(document)).join()).toContain("See 2 and 2, Error! Reference");
+});
+
+test("what is written behind a reference stays when its clause is rejected, and the move is undone as one step", async () => {
+  const document = await openFixture(CONTRACT, PARTS);
+  const reviewer = reviewerOf(document);
+  moveDeposit(reviewer);
+  const { session } = reviewer;
+  const paragraphs = allParagraphsOf(session.snapshot.state);
+  const { key } = paragraphs.find((each) => plainTextOf(each).startsWith("See"))!;
+  session.select(caretAt(key, "See 24".length));
+  session.type("(a)");
+  await decide(document, ["reject", BOTH]);
+  expect((await textsOf(document)).join()).toContain("See 22(a) and 2, 4");
+  session.travel("undo");
+  session.travel("undo");
+  session.travel("undo");
+  expect(await changesOf(document)).toEqual([`deletion Anonymous: ${DEPOSIT}`]);
+  expect((await textsOf(document)).join()).toContain("See 2 and 2, 4");
+});
