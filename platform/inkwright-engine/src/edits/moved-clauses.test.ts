@@ -101,6 +101,11 @@ function reviewerOf(document: InkwrightDocument) {
       session.select(placeOf(before));
       session.run(pasteClip(clip));
     },
+    write(text: string, before: string) {
+      session.select(placeOf(before));
+      session.type(text);
+      session.breakParagraph();
+    },
   };
 }
 
@@ -258,6 +263,56 @@ test("a reference to a removed clause doesn't lead to what stands beside the new
   expect((await textsOf(document)).join()).toContain("See 22 and 22, 6,");
   await decideAll(document, "accept");
   expect((await textsOf(document)).join()).toContain("See 2 and 2, Error! Reference");
+});
+
+const flat = (number: number) =>
+  `The tenant of flat ${number} pays a charge of £${number}50 on the first day of January.`;
+
+test.each<[string, (reviewer: Reviewer) => unknown]>([
+  ["one is written that is like it and like others", ({ write }) => write(flat(5), "Costs")],
+  [
+    "a copy of another one is pasted",
+    ({ cut, paste, session }) => {
+      const clip = cut(flat(3), flat(4));
+      session.travel("undo");
+      paste(clip, "Costs");
+    },
+  ],
+  [
+    "its neighbour is moved below a new one",
+    ({ write, cut, paste }) => {
+      write("Both parties have taken advice on the charges.", "Costs");
+      paste(cut(flat(3), flat(4)), "Costs");
+    },
+  ],
+])("a reference to a removed clause doesn't lead elsewhere if %s", async (_, change) => {
+  const clauses = [1, 2, 3, 4].map((each) => listItem(marked(each, run(flat(each)))));
+  const reference = paragraph(["See ", field("REF _Ref2 \\r", "2")]);
+  const document = await openFixture([...clauses, listItem("Costs"), reference], PARTS);
+  const reviewer = reviewerOf(document);
+  change(reviewer);
+  const { session } = reviewer;
+  const [, removed, next] = allParagraphsOf(session.snapshot.state);
+  session.select({ anchor: caretAt(removed!.key, 0).anchor, head: caretAt(next!.key, 0).head });
+  session.run(cutSelection);
+  expect((await textsOf(document)).at(-1)).toBe("See 2");
+  await decideAll(document, "accept");
+  expect((await textsOf(document)).at(-1)).toBe("See Error! Reference source not found.");
+});
+
+test("a clause that is reworded and then moved keeps its references when all is rejected", async () => {
+  // Some programs mark no more than the place where a clause begins.
+  const place = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';
+  const reference = paragraph(["See ", field("REF _Ref1 \\r", "1")]);
+  const clauses = [listItem([place, run("Rent is due")]), listItem("Costs"), listItem("Term")];
+  const document = await openFixture([...clauses, reference], PARTS);
+  const { session, cut, paste } = reviewerOf(document);
+  session.select(caretAt(allParagraphsOf(session.snapshot.state)[0]!.key, "Rent is ".length));
+  session.type("now ");
+  paste(cut("Rent is now due", "Costs"), "Term");
+  expect((await textsOf(document)).at(-1)).toBe("See 13");
+  await decideAll(document, "reject");
+  expect(await textsOf(document)).toEqual(["Rent is due", "Costs", "Term", "See 1"]);
 });
 
 test("what is written behind a reference stays when its clause is rejected, and the move is undone as one step", async () => {

@@ -32,24 +32,29 @@ interface Successor {
 export function withReferencesFollowing(before: PackageState, after: PackageState): PackageState {
   const names = new Set(paragraphsWithReferences(after).flatMap(referencesIn).map(targetOf));
   const targets = new Set(bookmarkedParagraphs(after, names).values());
-  const struck = targets.values().filter((each) => isAll(each, deletionOf));
-  if (struck.next().done) return after;
+  if (!targets.values().some((each) => isAll(each, deletionOf))) return after;
+  const old = new Map(allParagraphsOf(before).map((each) => [each.key, each]));
+  const isNow = (each: XmlElement, markOf: typeof deletionOf) => {
+    const earlier = old.get(each.key);
+    return isAll(each, markOf) && !(earlier && isAll(earlier, markOf));
+  };
   const paragraphs = allParagraphsOf(after);
   const places = paragraphs.filter((each) => isAll(each, insertionOf));
-  const placeOf = placeFinder(paragraphs, paragraphs, (each) =>
-    each && isAll(each, deletionOf) ? places : [],
-  );
-  const old = new Map(allParagraphsOf(before).map((each) => [each.key, each]));
-  const wasAll = ({ key }: XmlElement, markOf: typeof deletionOf) =>
-    old.has(key) && isAll(old.get(key)!, markOf);
+  const newPlaces = places.filter((each) => isNow(each, insertionOf));
+  if (newPlaces.length === 0 && !targets.values().some((each) => isNow(each, deletionOf)))
+    return after;
+  // Somebody may have rejected the change of a reference since its clause was moved.
+  const placeOf = placeFinder(paragraphs, paragraphs, (each) => {
+    if (!each || !isAll(each, deletionOf)) return [];
+    return isNow(each, deletionOf) ? places : newPlaces;
+  });
   const editing = beginEditing(after, null);
   const newId = bookmarkIdsFor(after, editing);
   const successors = new Map<string, Successor>();
   const marked = new Map<number, XmlElement>();
   for (const [index, clause] of paragraphs.entries()) {
     const place = targets.has(clause) ? placeOf(index) : undefined;
-    // Somebody may have rejected the change of a reference since the clause was moved.
-    if (!place || (wasAll(clause, deletionOf) && wasAll(place, insertionOf))) continue;
+    if (!place) continue;
     const { attributes } = insertionOf(piecesOf(place).find(({ text }) => text !== "")!)!;
     const author = attributes["w:author"] ?? "";
     const date = attributes["w:date"] ?? editing.date;

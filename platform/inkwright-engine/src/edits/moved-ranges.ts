@@ -1,4 +1,5 @@
 // Bookmarks and comments are ranges between markers, which stay where they are when their text is cut.
+import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { commentElementsOf } from "../model/comments.ts";
 import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
 import { mainPartOf, storyPartsOf } from "../model/parts.ts";
@@ -67,9 +68,9 @@ export function movedRanges(
 ): ReadonlySet<string> {
   const own = extentsIn(blocks);
   if (own.size === 0) return new Set();
-  const [before, now] = [state, current].map((each) =>
-    extentsIn(elementsOf(partXml(each, part))),
-  ) as [Map<string, Extent>, Map<string, Extent>];
+  const earlier = elementsOf(partXml(state, part));
+  const later = elementsOf(partXml(current, part));
+  const [before, now] = [extentsIn(earlier), extentsIn(later)];
   const comments = new Set(commentElementsOf(current).map(rangeMarkedBy));
   let isKept: boolean | undefined;
   const moved = [...own].filter(([range, { begin, end, count }]) => {
@@ -77,7 +78,7 @@ export function movedRanges(
     if (before.get(range)?.count !== count || (rest && rest.end > rest.begin)) return false;
     if (range.startsWith("w:comment ") && !comments.has(range)) return false;
     if (!rest || end > begin) return true;
-    isKept ??= isStillIn(blocks, elementsOf(partXml(current, part)));
+    isKept ??= isStillIn(blocks, earlier, later);
     return !isKept;
   });
   return new Set(moved.map(([range]) => range));
@@ -203,22 +204,35 @@ export function placeFinder(
   placesFor: (paragraph: XmlElement | undefined) => readonly XmlElement[],
 ): (index: number) => XmlElement | undefined {
   const removed = old.filter((each) => placesFor(each).length > 0);
-  /**
-   * A title that was reworded goes with the text below it, and that with its title, unless another removed paragraph
-   * reads like what stands there.
-   */
+  const places = [...new Set(removed.map(placesFor))].flat();
+  const changed = new Set([...removed, ...places].map(({ key }) => key));
+  const staying = old.filter(({ key }) => !changed.has(key));
+  const likenessToStaying = cached((place: XmlElement) => {
+    const likely = likelyPlacesOf(wordsOf(place), staying).values();
+    return likely.reduce((most, each) => Math.max(most, likenessOf(each, place)), 0);
+  });
+  /** What was written like a paragraph that stays hasn't come from elsewhere. */
+  const directPlace = (paragraph: XmlElement) => {
+    const place = movedParagraph(paragraph, placesFor(paragraph));
+    const likeness = place ? likenessOf(place, paragraph) : 0;
+    return likeness === 1 || (place && likeness > likenessToStaying(place)) ? place : undefined;
+  };
+  /** A title that was reworded goes with the text below it, and that with its title. */
   const placeBeside = (index: number) => {
+    const paragraph = old[index]!;
     for (const step of [1, -1]) {
       const beside = old[index + step];
-      const found = beside && movedParagraph(beside, placesFor(beside));
+      if (!beside || isSentence(beside) === isSentence(paragraph)) continue;
+      const found = directPlace(beside);
       const place = found && now[now.indexOf(found) - step];
-      if (!place || !placesFor(old[index]).includes(place) || movedParagraph(place, removed))
+      if (!place || !placesFor(paragraph).includes(place) || movedParagraph(place, removed))
         continue;
-      if (hasSameStyle(place, old[index]!)) return place;
+      if (hasSameStyle(place, paragraph) && isSentence(place) === isSentence(paragraph))
+        return place;
     }
     return undefined;
   };
-  return (index) => movedParagraph(old[index]!, placesFor(old[index])) ?? placeBeside(index);
+  return (index) => directPlace(old[index]!) ?? placeBeside(index);
 }
 
 /** The paragraph with ranges around its content, or its first words. */
@@ -315,13 +329,18 @@ function movedParagraph(
   let [most, found]: [number, XmlElement | undefined] = [LEAST_SHARED, undefined];
   for (const each of likelyPlacesOf(words, paragraphs)) {
     if (!hasSameStyle(each, old)) continue;
-    const others = wordsOf(each);
-    const shared = words.intersection(others).size;
-    const share = shared / (words.size + others.size - shared);
+    const share = likenessOf(each, old);
     if (share === most) found = undefined;
     if (share > most) [most, found] = [share, each];
   }
   return found;
+}
+
+/** The part of the words of two paragraphs that both have. */
+function likenessOf(one: XmlElement, other: XmlElement): number {
+  const [words, others] = [wordsOf(one), wordsOf(other)];
+  const shared = words.intersection(others).size;
+  return shared / (words.size + others.size - shared);
 }
 
 /** The paragraphs with any of the rarest of these words. One that has none of those lacks too many to share enough. */
@@ -354,6 +373,11 @@ const paragraphsByWord = cached((paragraphs: readonly XmlElement[]) => {
 
 function hasSameStyle(one: XmlElement, other: XmlElement): boolean {
   return styleIdOf(one) === styleIdOf(other);
+}
+
+/** Whether a paragraph is no title. */
+function isSentence(paragraph: XmlElement): boolean {
+  return isRunningText(plainTextOf(paragraph));
 }
 
 const wordsOf = cached(
@@ -420,20 +444,33 @@ function isTextBox({ name }: XmlElement): boolean {
   return name === "w:txbxContent";
 }
 
-/** Whether the text of the blocks is, or is again, where it was. */
-function isStillIn(blocks: readonly XmlElement[], current: readonly XmlElement[]): boolean {
-  const texts = [...textsByKey(blocks)].filter(([, text]) => text !== "");
-  const now = textsByKey(current);
-  return texts.length === 0 || texts.some(([key, text]) => now.get(key)?.includes(text));
+/** Whether the text of the blocks is, or is again, where it was earlier. */
+function isStillIn(
+  blocks: readonly XmlElement[],
+  earlier: readonly XmlElement[],
+  current: readonly XmlElement[],
+): boolean {
+  const texts = [...textsByKey(blocks, plainTextOf)].filter(([, text]) => text !== "");
+  const now = textsByKey(current, plainTextOf);
+  if (texts.length === 0 || texts.some(([key, text]) => now.get(key)?.includes(text))) return true;
+  // Text that is struck out has lost what its author had inserted.
+  const [old, left] = [earlier, current].map((each) => textsByKey(each, textWithoutInsertions));
+  return texts.some(([key]) => old!.get(key) && old!.get(key) === left!.get(key));
+}
+
+function textWithoutInsertions(paragraph: XmlElement): string {
+  const pieces = piecesOf(paragraph).filter((each) => !insertionOf(each));
+  return pieces.map(({ text }) => text).join("");
 }
 
 function textsByKey(
   parents: readonly XmlElement[],
+  textOf: (paragraph: XmlElement) => string,
   found = new Map<number, string>(),
 ): Map<number, string> {
   for (const each of parents) {
-    if (each.name === "w:p") found.set(each.key, plainTextOf(each));
-    else textsByKey(elementsOf(each), found);
+    if (each.name === "w:p") found.set(each.key, textOf(each));
+    else textsByKey(elementsOf(each), textOf, found);
   }
   return found;
 }
