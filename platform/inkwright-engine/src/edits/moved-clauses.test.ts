@@ -300,6 +300,24 @@ test.each<[string, (reviewer: Reviewer) => unknown]>([
   expect((await textsOf(document)).at(-1)).toBe("See Error! Reference source not found.");
 });
 
+test("references to a clause that is moved from above a new one don't stay with that", async () => {
+  const document = await openFixture(CONTRACT, PARTS);
+  const { session, cut, paste } = reviewerOf(document);
+  const { key } = allParagraphsOf(session.snapshot.state)[1]!;
+  session.select(caretAt(key, DEPOSIT.length));
+  session.breakParagraph();
+  session.type("Interest");
+  paste(cut(DEPOSIT, "Interest"), "Term");
+  for (const [decision, references] of [
+    ["accept", "See 4 and 4, 5,"],
+    ["reject", "See 2 and 2, 4,"],
+  ] as const) {
+    const decided = await reopened(document);
+    await decideAll(decided, decision);
+    expect((await textsOf(await reopened(decided))).join()).toContain(references);
+  }
+});
+
 test("a clause that is reworded and then moved keeps its references when all is rejected", async () => {
   // Some programs mark no more than the place where a clause begins.
   const place = '<w:bookmarkStart w:id="1" w:name="_Ref1"/><w:bookmarkEnd w:id="1"/>';

@@ -10,15 +10,15 @@ import {
 } from "../model/computed-fields.ts";
 import { tablesOfContents } from "../model/contents-lines.ts";
 import { REFERENCES } from "../model/fields.ts";
-import { deletionOf, insertionOf, piecesOf } from "../model/pieces.ts";
+import { deletionOf, insertionOf, isInsertionMark, piecesOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
-import { copyOf, element, type XmlElement } from "../xml/tree.ts";
+import { cached, copyOf, element, type XmlElement } from "../xml/tree.ts";
 import { bookmarkIdsFor, nameOf } from "./clause-references.ts";
 import { beginEditing, type Editing } from "./editing.ts";
 import { leavesAsField, leavesOfField, withLeaves } from "./leaves.ts";
 import { followingRangesOf, isAll, placeFinder, withRangesAround } from "./moved-ranges.ts";
-import { replaceElements } from "./rewrite.ts";
+import { replaceElements, transformed } from "./rewrite.ts";
 import { replaceContent } from "./text.ts";
 
 /** A bookmark at the new place of a clause. */
@@ -32,21 +32,21 @@ interface Successor {
 export function withReferencesFollowing(before: PackageState, after: PackageState): PackageState {
   const names = new Set(paragraphsWithReferences(after).flatMap(referencesIn).map(targetOf));
   const targets = new Set(bookmarkedParagraphs(after, names).values());
-  if (!targets.values().some((each) => isAll(each, deletionOf))) return after;
+  if (!targets.values().some(isStruck)) return after;
   const old = new Map(allParagraphsOf(before).map((each) => [each.key, each]));
-  const isNow = (each: XmlElement, markOf: typeof deletionOf) => {
+  const isNow = (each: XmlElement, is: typeof isStruck) => {
     const earlier = old.get(each.key);
-    return isAll(each, markOf) && !(earlier && isAll(earlier, markOf));
+    return is(each) && !(earlier && is(earlier));
   };
   const paragraphs = allParagraphsOf(after);
-  const places = paragraphs.filter((each) => isAll(each, insertionOf));
-  const newPlaces = places.filter((each) => isNow(each, insertionOf));
-  if (newPlaces.length === 0 && !targets.values().some((each) => isNow(each, deletionOf)))
+  const places = paragraphs.filter(isNew);
+  const newPlaces = places.filter((each) => isNow(each, isNew));
+  if (newPlaces.length === 0 && !targets.values().some((each) => isNow(each, isStruck)))
     return after;
   // Somebody may have rejected the change of a reference since its clause was moved.
-  const placeOf = placeFinder(paragraphs, paragraphs, (each) => {
-    if (!each || !isAll(each, deletionOf)) return [];
-    return isNow(each, deletionOf) ? places : newPlaces;
+  const placeOf = placeFinder(paragraphs.map(withoutInsertions), paragraphs, (each) => {
+    if (!each || !isStruck(each)) return [];
+    return isNow(each, isStruck) ? places : newPlaces;
   });
   const editing = beginEditing(after, null);
   const newId = bookmarkIdsFor(after, editing);
@@ -58,7 +58,7 @@ export function withReferencesFollowing(before: PackageState, after: PackageStat
     const { attributes } = insertionOf(piecesOf(place).find(({ text }) => text !== "")!)!;
     const author = attributes["w:author"] ?? "";
     const date = attributes["w:date"] ?? editing.date;
-    const ranges = followingRangesOf(clause).flatMap(({ start, ...range }) => {
+    const ranges = followingRangesOf(withoutInsertions(clause)).flatMap(({ start, ...range }) => {
       const name = start.attributes["w:name"]?.toLowerCase() ?? "";
       if (!names.has(name)) return [];
       const id = newId();
@@ -80,6 +80,22 @@ export function withReferencesFollowing(before: PackageState, after: PackageStat
   });
   return replaceElements(state, new Map(following));
 }
+
+function isNew(paragraph: XmlElement): boolean {
+  return isAll(paragraph, insertionOf);
+}
+
+/** Whether all that stood in a paragraph is deleted. What was written behind it may stand there now. */
+function isStruck(paragraph: XmlElement): boolean {
+  return isAll(withoutInsertions(paragraph), deletionOf);
+}
+
+/** What was written into a paragraph isn't part of the clause that it was. A new paragraph stays as it is. */
+const withoutInsertions = cached((paragraph: XmlElement): XmlElement => {
+  const texts = piecesOf(paragraph).filter(({ text }) => text !== "");
+  if (!texts.some(insertionOf) || texts.every(insertionOf)) return paragraph;
+  return transformed(paragraph, (each) => (isInsertionMark(each) ? [] : each));
+});
 
 /** Those with references, except for lines of contents, which programs make anew as a whole. */
 function paragraphsWithReferences(state: PackageState): XmlElement[] {
@@ -139,7 +155,7 @@ export function marksOfFollowing(
   const clauses = bookmarkedParagraphs(state, names);
   return changes.flatMap(({ from, to, changed }) => {
     const [old, now] = [clauses.get(from), clauses.get(to)];
-    if (!old || !isAll(old, deletionOf) || (now && !isAll(now, insertionOf))) return [];
+    if (!old || !isStruck(old) || (now && !isNew(now))) return [];
     const both = [piecesOf(old).map(deletionOf), now ? piecesOf(now).map(insertionOf) : []].flat();
     return both.some((mark) => mark && marks.has(mark)) ? changed : [];
   });
