@@ -25,6 +25,7 @@ import {
 import { quickDrags } from "./quick-drags.ts";
 import { replacementsAround } from "./source-ranges.ts";
 import { editorTheme } from "./source-theme.ts";
+import { tabKey } from "./tab-key.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
 
 /** A place in the text. Both count from 1, the column in UTF-16 code units. */
@@ -125,6 +126,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     // Those of every text field. The default ones also delete, move and comment out lines.
     keymap.of(standardKeymap),
     redoKey,
+    tabKey(),
     options.language === "markdown" ? highlightedMarkdown(options.text) : [],
     citedLines,
     findBar,

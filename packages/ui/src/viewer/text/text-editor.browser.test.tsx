@@ -165,6 +165,20 @@ test("no key deletes, moves, indents or comments out whole lines", async () => {
   expect(onEdited).not.toHaveBeenCalled();
 });
 
+test("Tab writes a tab once somebody works in the text, and leads through it otherwise", async () => {
+  const { exported } = await open("a.txt", "1\tPell\n");
+  const text = page.getByRole("textbox");
+  await type("{Control>}{End}{/Control}2{Tab}Wray");
+  expect(await exported()).toEqual(utf8("1\tPell\n2\tWray"));
+  await userEvent.keyboard("{Escape}{Tab}");
+  await expect.element(text).not.toHaveFocus();
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
+  await expect.element(text).toHaveFocus();
+  await userEvent.keyboard("{Tab}");
+  await expect.element(text).not.toHaveFocus();
+  expect(await exported()).toEqual(utf8("1\tPell\n2\tWray"));
+});
+
 test("words are found with Ctrl+F, and not typed into the text", async () => {
   const text = `First “flood”.\n${"\n".repeat(500)}The second\nFlood, and no third.\n`;
   const { onEdited, exported } = await open("a.md", text);
