@@ -2,12 +2,14 @@ import { unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { createDocumentSystem } from "../document/system.ts";
 import {
+  decideAll,
   edit,
   markupOf,
   open,
   openFixture,
   paragraphAt,
   read,
+  reopened,
   textsOf,
 } from "../testing/documents.ts";
 import {
@@ -277,6 +279,24 @@ test("the numbered headings of another program's ODT file keep their numbers", a
     "Summary",
     "2 Duties",
   ]);
+});
+
+test("undecided changes of another program's ODT file can be decided on", async () => {
+  const region = (id: string, type: string, content = "") =>
+    `<text:changed-region text:id="${id}"><text:${type}><office:change-info><dc:creator>Ann</dc:creator><dc:date>2026-12-31T09:00:00</dc:date><text:p>Why</text:p></office:change-info>${content}</text:${type}></text:changed-region>`;
+  const bytes = odtOf(
+    "",
+    `<text:tracked-changes>${region("a", "deletion", "<text:p>one <text:s/>day</text:p>")}${region("b", "insertion")}${region("c", "deletion", "<text:p/><text:list><text:list-item><text:p>Two references.</text:p></text:list-item></text:list>")}</text:tracked-changes>
+    <text:p>Within <text:change text:change-id="a"/><text:change-start text:change-id="b"/>an hour.</text:p><text:p>Call 999.<text:change-end text:change-id="b"/> Always.<text:change text:change-id="c"/><text:change text:change-id="c"/></text:p>`,
+  );
+  const decided = async (decision: "accept" | "reject") => {
+    const document = await open(bytes, "a.odt");
+    await expect(document.export({ format: "pdf" })).rejects.toThrow("tracked changes are pending");
+    await decideAll(document, decision, "Ann");
+    return textsOf(await reopened(document));
+  };
+  expect(await decided("accept")).toEqual(["Within an hour.", "Call 999. Always."]);
+  expect(await decided("reject")).toEqual(["Within one  day", " Always.\nTwo references."]);
 });
 
 test("bullets below numbers that are kept as text stay bullets", async () => {

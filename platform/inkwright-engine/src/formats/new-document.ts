@@ -1,6 +1,6 @@
 import { formattingChange, withValue } from "../edits/formatting.ts";
 import { withClosingParagraph } from "../edits/joins.ts";
-import { contentOfText } from "../edits/leaves.ts";
+import { contentOfText, namedForDeletion } from "../edits/leaves.ts";
 import { addList, listItemChange } from "../edits/lists.ts";
 import { addPicture } from "../edits/pictures.ts";
 import { updateElement } from "../edits/rewrite.ts";
@@ -79,21 +79,37 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
     return element("w:r", undefined, [added.content.element]);
   }
 
+  let changeCount = 0;
+  function withChange(run: XmlElement, { change }: Span): XmlElement {
+    if (!change) return run;
+    const { mark, author, date } = change;
+    const attributes = {
+      "w:id": String(++changeCount),
+      "w:author": author,
+      ...(date && { "w:date": date }),
+    };
+    const isDeleted = mark === "w:del";
+    const content = mapChildren(run, (each) => namedForDeletion(each, isDeleted));
+    return element(mark, attributes, [content]);
+  }
+
   function contentOf(spans: readonly Span[]): XmlElement[] {
     return spansByLink(spans).flatMap(({ link, spans: own }) => {
-      if (!link) return own.map(runWith);
+      const runs = own.map(runWith);
+      const changed = (run: XmlElement, index: number) => withChange(run, own[index]!);
+      if (!link) return runs.map(changed);
       if (!leadsOutside(link))
-        return element("w:hyperlink", { "w:anchor": link.slice(1) }, own.map(runWith));
+        return element("w:hyperlink", { "w:anchor": link.slice(1) }, runs.map(changed));
       const style = ensureStyle(state, "character", "Hyperlink");
       state = style.state;
-      const runs = own.map((span) =>
-        updateProperties(runWith(span), "w:rPr", (old) => withValue(old, "w:rStyle", style.id)),
+      const linked = runs.map((run) =>
+        updateProperties(run, "w:rPr", (old) => withValue(old, "w:rStyle", style.id)),
       );
       const type = relationshipType(state, "hyperlink");
       const target = { type, target: link, external: true };
       const added = addRelationship(state, mainPartOf(state), target);
       state = added.state;
-      return element("w:hyperlink", { "r:id": added.id }, runs);
+      return element("w:hyperlink", { "r:id": added.id }, linked.map(changed));
     });
   }
 
@@ -164,7 +180,14 @@ function withMergedCells(table: XmlElement, rows: readonly OutlineCell[][]): Xml
   });
 }
 
-function runOf({ text, look: _, link: _link, picture: _picture, ...emphasis }: Span): XmlElement {
+function runOf({
+  text,
+  look: _,
+  link: _link,
+  picture: _picture,
+  change: _change,
+  ...emphasis
+}: Span): XmlElement {
   const run = element(
     "w:r",
     undefined,

@@ -2,7 +2,9 @@ import { formatNumber } from "../model/number-formats.ts";
 import { countItem } from "../model/numbering.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import {
+  characterDataOf,
   child,
+  childrenNamed,
   descendant,
   descendants,
   elementsOf,
@@ -15,6 +17,7 @@ import {
   linkTo,
   type OutlineBlock,
   type OutlineCell,
+  type OutlineChange,
   type OutlineItem,
   type OutlineParagraph,
   type Span,
@@ -27,6 +30,8 @@ const MAX_HEADING_LEVEL = 10;
 
 /** Elements that are not part of the running text. */
 const ASIDES = /^(office:annotation|text:note|text:ruby-text|text:tracked-changes|.*-source$)/;
+
+const CHANGE_INFO = "office:change-info";
 
 /** The names that number formats have in Word documents. */
 const NUMBER_FORMATS = new Map([
@@ -44,7 +49,17 @@ interface OpenList {
   counts: number[];
 }
 
-/** Reads the paragraphs, headings, emphasis, lists and tables of an OpenDocument text. */
+/** The tracked changes of a text, which is read in its order. */
+interface Changes {
+  readonly regions: Map<string | undefined, XmlElement>;
+  /** The one that inserts what is read now. */
+  insertion?: OutlineChange | undefined;
+}
+
+/**
+ * Reads the paragraphs, headings, emphasis, lists and tables of an OpenDocument text, and which text was inserted and
+ * deleted as a tracked change. Deleted paragraphs become lines of the one in which they stood.
+ */
 export function readOdt(file: PackageState): OutlineBlock[] {
   if (descendant(partXml(file, "META-INF/manifest.xml"), "manifest:encryption-data")) {
     throw new Error("it is protected by a password");
@@ -53,6 +68,14 @@ export function readOdt(file: PackageState): OutlineBlock[] {
   const text = child(child(content, "office:body"), "office:text");
   if (!content || !text) throw new Error("it is not an OpenDocument text");
   const styles = stylesOf([partXml(file, "styles.xml"), content]);
+  const changes: Changes = {
+    regions: new Map(
+      elementsOf(child(text, "text:tracked-changes")).map((region) => [
+        region.attributes["text:id"] ?? region.attributes["xml:id"],
+        region,
+      ]),
+    ),
+  };
   const lastLists = new Map<XmlElement | undefined, OpenList>();
   let lists = 0;
   const chapters = {
@@ -92,10 +115,10 @@ export function readOdt(file: PackageState): OutlineBlock[] {
     const inner = (within = list) => elementsOf(node).flatMap((each) => blocksOf(each, within));
     switch (node.name) {
       case "text:p":
-        return [paragraphOf(node, styles), ...drawnText(node)];
+        return [paragraphOf(node, styles, changes), ...drawnText(node)];
       case "text:h": {
         const item = list ? undefined : chapterOf(node);
-        return [{ ...paragraphOf(node, styles), item }, ...drawnText(node)];
+        return [{ ...paragraphOf(node, styles, changes), item }, ...drawnText(node)];
       }
       case "text:list":
         return inner(openList(node, list));
@@ -113,6 +136,14 @@ export function readOdt(file: PackageState): OutlineBlock[] {
         const rows = descendants(node, ({ name }) => name === "table:table-row");
         return [{ kind: "table", rows: rows.map(cellsIn) }];
       }
+      case "text:change": {
+        const spans = deletedBy(node, styles, changes);
+        return spans.length > 0 ? [{ kind: "paragraph", spans }] : [];
+      }
+      case "text:change-start":
+      case "text:change-end":
+        noteInsertion(node, changes);
+        return [];
       default:
         return ASIDES.test(node.name) ? [] : inner();
     }
@@ -191,7 +222,49 @@ function startIn(element: XmlElement | undefined): number | undefined {
   return Number.isInteger(start) ? start : undefined;
 }
 
-function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): OutlineParagraph {
+/** Follows where tracked insertions begin and end. */
+function noteInsertion({ name, attributes }: XmlElement, changes: Changes): void {
+  const record = child(changes.regions.get(attributes["text:change-id"]), "text:insertion");
+  if (record) changes.insertion = name === "text:change-end" ? undefined : changeOf(record);
+}
+
+/** What a tracked change has deleted at this place. It has only one place. */
+function deletedBy(
+  { attributes }: XmlElement,
+  styles: Map<string, XmlElement>,
+  { regions }: Changes,
+): Span[] {
+  const id = attributes["text:change-id"];
+  const record = child(regions.get(id), "text:deletion");
+  if (!record) return [];
+  regions.delete(id);
+  const change = changeOf(record);
+  const paragraphs = elementsOf(record).flatMap((each) => {
+    const isParagraph = ({ name }: XmlElement) => /^text:[hp]$/.test(name);
+    if (isParagraph(each)) return each;
+    return each.name === CHANGE_INFO ? [] : descendants(each, isParagraph);
+  });
+  return paragraphs
+    .flatMap((each, index) => [
+      ...(index > 0 ? [{ text: "\n" }] : []),
+      ...paragraphOf(each, styles, { regions: new Map() }).spans,
+    ])
+    .map((span) => ({ ...span, change }));
+}
+
+/** Who made the change that this element records, and when. */
+function changeOf(record: XmlElement): OutlineChange {
+  const info = child(record, CHANGE_INFO);
+  const stated = (name: string) => childrenNamed(info, name).map(characterDataOf).join("");
+  const mark = record.name === "text:deletion" ? "w:del" : "w:ins";
+  return { mark, author: stated("dc:creator"), date: stated("dc:date") };
+}
+
+function paragraphOf(
+  paragraph: XmlElement,
+  styles: Map<string, XmlElement>,
+  changes: Changes,
+): OutlineParagraph {
   const spans: Span[] = [];
   const bookmarks: string[] = [];
   const isHeading = paragraph.name === "text:h";
@@ -199,16 +272,15 @@ function paragraphOf(paragraph: XmlElement, styles: Map<string, XmlElement>): Ou
     emphasisOf(styles.get(`style:style ${attributes["text:style-name"]}`));
 
   function visit(node: XmlNode, emphasis: Emphasis & Pick<Span, "link">): void {
+    const add = (text: string) => addSpan(spans, text, { ...emphasis, change: changes.insertion });
     if (typeof node === "string")
-      addSpan(
-        spans,
-        node.replace(/[ \t\r\n]+/g, spans.length > 0 || node.trim() ? " " : ""),
-        emphasis,
-      );
-    else if (node.name === "text:s")
-      addSpan(spans, " ".repeat(repeatOf(node.attributes["text:c"])), emphasis);
-    else if (node.name === "text:tab") addSpan(spans, "\t", emphasis);
-    else if (node.name === "text:line-break") addSpan(spans, "\n", emphasis);
+      add(node.replace(/[ \t\r\n]+/g, spans.length > 0 || node.trim() ? " " : ""));
+    else if (node.name === "text:s") add(" ".repeat(repeatOf(node.attributes["text:c"])));
+    else if (node.name === "text:tab") add("\t");
+    else if (node.name === "text:line-break") add("\n");
+    else if (node.name === "text:change")
+      for (const span of deletedBy(node, styles, changes)) spans.push(span);
+    else if (/^text:change-(start|end)$/.test(node.name)) noteInsertion(node, changes);
     else if (/^text:bookmark(-start)?$/.test(node.name))
       bookmarks.push((node.attributes["text:name"] ?? "").toLowerCase());
     else if (node.name === "text:a") {

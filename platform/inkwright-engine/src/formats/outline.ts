@@ -15,10 +15,19 @@ export interface Emphasis extends Partial<Record<(typeof EMPHASES)[number], bool
   verticalAlign?: FigureHeight | undefined;
 }
 
+/** What somebody has proposed, and nobody has decided on yet. */
+export interface OutlineChange {
+  readonly mark: "w:ins" | "w:del";
+  readonly author: string;
+  readonly date: string;
+}
+
 /** Text of one emphasis. It may hold tabs and line breaks. */
 export interface Span extends Emphasis {
   text: string;
   look?: TextLook;
+  /** The change that inserts or deletes it. Copies are only written without any. */
+  change?: OutlineChange | undefined;
   /** Where it leads: an address outside the app, or "#" and the name of a bookmark. */
   link?: string | undefined;
   /** The picture that it stands for. */
@@ -157,17 +166,18 @@ export type SpanRole = Pick<Span, "note" | "field" | "tabTo">;
 export function addSpan(
   spans: Span[],
   text: string,
-  emphasis: Emphasis & Pick<Span, "link">,
+  emphasis: Emphasis & Pick<Span, "link" | "change">,
   look?: TextLook,
   role?: SpanRole,
 ): void {
   if (text === "") return;
   const last = spans.at(-1);
-  const { verticalAlign, link } = emphasis;
+  const { verticalAlign, link, change } = emphasis;
   const isText = last && !role && !last.picture && !last.note && !last.field && !last.tabTo;
   const isAlike =
     last?.verticalAlign === verticalAlign &&
     last?.link === link &&
+    last?.change === change &&
     EMPHASES.every((key) => Boolean(last?.[key]) === Boolean(emphasis[key]));
   if (isText && isAlike && last.look === look) last.text += text;
   else
@@ -175,6 +185,7 @@ export function addSpan(
       ...Object.fromEntries(EMPHASES.filter((key) => emphasis[key]).map((key) => [key, true])),
       ...(verticalAlign && { verticalAlign }),
       ...(link !== undefined && { link }),
+      ...(change && { change }),
       text,
       ...(look && { look }),
       ...role,
