@@ -18,6 +18,7 @@ import {
 } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
+import { holdsBoundControls, withBoundControlsAlike } from "./bound-controls.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
 import { withFieldsRenewed, withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
@@ -63,15 +64,17 @@ export function withWritingKept(
   return withFormulasRenewed(state, formulasFrom(before));
 }
 
-/** The document after edits, with what its fields and its tables of contents read now. */
+/** The document after edits, with what its bound controls, fields and tables of contents read now. */
 export function withResultsRenewed(before: PackageState, after: PackageState): PackageState {
-  const { state, lost } = withoutLostTargets(before, withReferencesFollowing(before, after));
+  const alike = withBoundControlsAlike(before, after);
+  const counted = alike === after ? after : withFormulasRenewed(alike, formulasFrom(before));
+  const { state, lost } = withoutLostTargets(before, withReferencesFollowing(before, counted));
   return withContentsRenewed(withTotalsRepeated(state, formulasFrom(before), lost), before);
 }
 
 /**
- * Whether only text has changed that no field has or repeats. Then all numbers are as they were, and a key in a
- * long document costs a fraction.
+ * Whether only text has changed that no field or bound control has or repeats. Then all numbers are as they were,
+ * and a key in a long document costs a fraction.
  */
 function isPlainTyping(before: PackageState, after: PackageState): boolean {
   const [old, now] = [storyPartsOf(before), storyPartsOf(after)];
@@ -94,6 +97,7 @@ function differsInTyping(old: XmlElement, now: XmlElement): boolean {
       child(old, "w:pPr") === child(now, "w:pPr") &&
       !concernsFields(old) &&
       !concernsFields(now) &&
+      !holdsBoundControls(old) &&
       // A clause may have come to a new place.
       isAll(old, insertionOf) === isAll(now, insertionOf)
     );

@@ -1,6 +1,7 @@
 import { nextToUndo, type Step as TimedStep } from "@kyr/node-kit/take-back.ts";
 import { renewFields } from "../../document/document.ts";
 import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
+import { withBoundControlsAlike } from "../../edits/bound-controls.ts";
 import type { Point } from "../../edits/comments.ts";
 import { withContentsRenewed } from "../../edits/contents-renewal.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
@@ -413,7 +414,9 @@ export class Session {
 /** The document as it is here after the step from one state to another, with what its fields read then. */
 function travelled(from: PackageState, to: PackageState, here: PackageState): PackageState {
   const findEarlier = formulasFrom(here, to);
-  const moved = withFormulasFollowing(rebased(from, to, here), here, to);
+  const state = rebased(from, to, here);
+  const alike = state === to ? to : withBoundControlsAlike(here, state);
+  const moved = withFormulasFollowing(alike, here, to);
   return withContentsRenewed(
     withTotalsRepeated(withFormulasRenewed(moved, findEarlier), findEarlier),
   );

@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import { storeOf } from "../document/document.ts";
+import type { Draft } from "../draft/types.ts";
+import { deleteBeside } from "../editor/commands/deleting.ts";
+import { pasteLines } from "../editor/commands/pasting.ts";
+import { Session } from "../editor/commands/session.ts";
+import { allParagraphsOf } from "../model/stories.ts";
+import { edit, open, paragraphAt, reopened, textsOf } from "../testing/documents.ts";
+import { docxOf, paragraph, partsOf, run, zipOf } from "../testing/docx-fixture.ts";
+
+const ID = "{7C1B6F5E-2A41-4E0B-9B1D-5A0C4E2F1D33}";
+const VALUES = `<deed xmlns="urn:deed"><seller>Jonas Berger</seller><seller>Petra Novak</seller></deed>`;
+
+function bound(text: string, { path = "/n:deed[1]/n:seller[1]", flags = "", look = "" } = {}) {
+  const binding = `<w:dataBinding w:prefixMappings="xmlns:n='urn:deed'" w:xpath="${path}" w:storeItemID="${ID}"/>`;
+  return `<w:sdt><w:sdtPr>${flags}${binding}<w:text/></w:sdtPr><w:sdtContent>${text.startsWith("<") ? text : run(text, look)}</w:sdtContent></w:sdt>`;
+}
+
+/** A deed that names its seller in several places, and in its header. */
+function deed(values = VALUES): Uint8Array {
+  const body = [
+    paragraph(["1. ", bound("Jonas Berger"), ", seller"]),
+    paragraph([
+      bound("Jonas Berger", { look: "<w:b/>" }),
+      " sells to ",
+      bound("Petra Novak", { path: "/n:deed/n:seller[2]" }),
+    ]),
+    bound(paragraph("Jonas Berger")),
+    paragraph([bound("Name", { flags: "<w:showingPlcHdr/>" }), " signs"]),
+  ];
+  const { "word/media/pixel.png": _, ...files } = partsOf(
+    docxOf(body, { header: paragraph(["Deed of ", bound("Jonas Berger")]) }),
+  );
+  const links = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+  const link = (type: string, target: string) =>
+    `<Relationship Id="${type}" Type="${links}/${type}" Target="${target}"/></Relationships>`;
+  const list = files["word/_rels/document.xml.rels"]!;
+  return zipOf({
+    ...files,
+    "word/_rels/document.xml.rels": list.replace(
+      "</Relationships>",
+      link("customXml", "../customXml/item1.xml"),
+    ),
+    "customXml/item1.xml": values,
+    "customXml/itemProps1.xml": `<ds:datastoreItem xmlns:ds="http://schemas.openxmlformats.org/officeDocument/2006/customXml" ds:itemID="${ID.toLowerCase()}"/>`,
+    "customXml/_rels/item1.xml.rels": `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${link("customXmlProps", "itemProps1.xml")}`,
+  });
+}
+
+const RENAMED = [
+  "1. Ida Weber, seller",
+  "Ida Weber sells to Petra Novak",
+  "Ida Weber",
+  "Ida Weber signs",
+];
+
+test("a name that is typed into one control shows in all that are bound to it", async () => {
+  const document = await open(deed());
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state)[0]!;
+  session.select({ anchor: { key, offset: 3 }, head: { key, offset: 15 } });
+  session.run(pasteLines(["Ida", ""]));
+  expect((await textsOf(document))[3]).toBe("Ida\n signs");
+  session.run(deleteBeside("backward", "character"));
+  for (const letter of " Weber") session.type(letter);
+  expect(await textsOf(document)).toEqual(RENAMED);
+  const parts = partsOf(await document.export({ format: "docx" }));
+  expect(parts["customXml/item1.xml"]).toContain("<seller>Ida Weber</seller><seller>Petra Novak<");
+  expect(parts["word/header.xml"]).toContain("Ida Weber");
+  expect(parts["word/document.xml"]!.match(/w:dataBinding/g)).toHaveLength(5);
+  expect(parts["word/document.xml"]).toMatch(/<w:b\/><\/w:rPr><w:t[^>]*>Ida Weber/);
+  while (session.canTravel("undo")) session.travel("undo");
+  const undone = partsOf(await document.export({ format: "docx" }));
+  expect(undone["customXml/item1.xml"]).toContain(VALUES);
+  expect((await textsOf(document))[1]).toBe("Jonas Berger sells to Petra Novak");
+});
+
+test("a name that an agent writes into a file shows in all controls that can follow", async () => {
+  const rename = async (author?: string, values?: string) => {
+    const document = await open(deed(values));
+    const write = (draft: Draft) =>
+      paragraphAt(draft, 0).asTextView().setText("Ida Weber", { begin: 3, end: 15 });
+    await edit(document, write, author);
+    return textsOf(await reopened(document));
+  };
+  const [, ...others] = await textsOf(await open(deed()));
+  expect(await rename()).toEqual(RENAMED);
+  expect(await rename("Ann")).toEqual(["1. Jonas BergerIda Weber, seller", ...others]);
+  expect(await rename(undefined, "<deed>")).toEqual([RENAMED[0], ...others]);
+});
