@@ -7,7 +7,7 @@ import { withAmountsCalculated } from "../edits/written-amounts.ts";
 import {
   withFieldsSettled,
   withResultsRenewed,
-  withRightFormulas,
+  withRightTotals,
   withWritingKept,
 } from "../edits/written-fields.ts";
 import { type ExportFormat, exportFile, type Imported } from "../formats/formats.ts";
@@ -126,7 +126,7 @@ async function runTransaction<Result>(
           "The document changed while the transaction ran, so nothing was changed. Try again.",
         );
       const settled = store.isShown ? withFieldsSettled : withWritingKept;
-      const calculated = withRightFormulas(base, workspace.settled(), editing);
+      const calculated = withRightTotals(base, workspace.settled(), editing);
       const changed = withReferencesMoved(base, calculated, editing);
       store.commit(withAmountsCalculated(base, settled(base, changed, editing), editing));
     }

@@ -549,6 +549,29 @@ test("totals that the agent corrects together with their items go on following t
   }
 });
 
+test("a total that the agent corrects wherever it stands goes on following its items there", async () => {
+  const total = `<w:bookmarkStart w:id="1" w:name="Total"/>${field("=A1*B1", "900.00")}<w:bookmarkEnd w:id="1"/>`;
+  for (const author of [undefined, "Ann"]) {
+    const document = await openFixture([
+      table([["2", "450.00", paragraph(total)]]),
+      paragraph(["Pay ", field("REF Total", "900.00"), " now"]),
+    ]);
+    const correct = (draft: Draft) => {
+      draft.replaceText("450.00", "600.00");
+      draft.replaceText("900.00", "1,200.00");
+    };
+    await edit(document, correct, author);
+    await decideAll(document, "accept");
+    await edit(document, (draft) => draft.replaceText("600.00", "700.00"));
+    const file = await reopened(document);
+    const texts = () => allParagraphsOf(storeOf(file).state).map(plainTextOf);
+    expect(texts()).toEqual(["2", "700.00", "1400.00", "Pay 1400.00 now"]);
+    // Who only wants it written otherwise gets that.
+    await edit(file, (draft) => draft.replaceText("1400.00", "1,400.00"));
+    expect(texts()).toEqual(["2", "700.00", "1,400.00", "Pay 1,400.00 now"]);
+  }
+});
+
 test("the amount of an item that the agent has added follows its number", async () => {
   const document = await openFixture([table(ITEMS), paragraph("End")]);
   const day = sessionOf(document, false);

@@ -10,14 +10,9 @@ import {
 import { storyPartsOf } from "../model/parts.ts";
 import { fieldPartOf, insertionOf, isFieldCode, piecesOf } from "../model/pieces.ts";
 import { revisionsOf } from "../model/revisions.ts";
-import {
-  formulasByKey,
-  formulasFrom,
-  formulasOf,
-  type TableFormula,
-} from "../model/table-formulas.ts";
+import { formulasFrom } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
-import { child, type XmlElement } from "../xml/tree.ts";
+import { cached, child, type XmlElement } from "../xml/tree.ts";
 import { holdsBoundControls, withBoundControlsAlike } from "./bound-controls.ts";
 import { withContentsRenewed } from "./contents-renewal.ts";
 import type { Editing } from "./editing.ts";
@@ -112,25 +107,45 @@ function differsInTyping(old: XmlElement, now: XmlElement): boolean {
 }
 
 /**
- * The document after an edit that may have corrected totals itself. The formulas that give just that are there as they
- * were, or these totals would stay the same when somebody changes their cells.
+ * The document after an edit that may have corrected totals itself, also where a reference repeats them. The fields that
+ * read just that are there as they were, or these totals would stay the same when somebody changes their cells.
  */
-export function withRightFormulas(
+export function withRightTotals(
   before: PackageState,
   after: PackageState,
   editing: Editing,
 ): PackageState {
-  const known = formulasByKey(before);
-  const isWritten = ({ field: { key, text } }: TableFormula) =>
-    known.has(key) && known.get(key)!.field.text !== text;
-  if (!formulasOf(after).some(isWritten)) return after;
+  const known = totalsIn(before);
+  const isWritten = ([key, text]: [number, string]) => known.has(key) && known.get(key) !== text;
+  if (!totalsIn(after).entries().some(isWritten)) return after;
   const restored = withWrittenFields(before, after, editing, ({ key }) => known.has(key));
   const settled = withWritingKept(before, restored, editing);
-  const given = formulasByKey(withResultsRenewed(before, settled));
+  const given = totalsIn(withResultsRenewed(before, settled));
   return withWrittenFields(before, after, editing, ({ key, text }) => {
-    return given.get(key)?.field.text === text;
+    const [old, right] = [known, given].map((each) => plainAmountIn(each.get(key) ?? ""));
+    // Who only wants it written otherwise gets that.
+    return right !== old && right === plainAmountIn(text);
   });
 }
+
+/** A text with "1500" in the place of "1,500.00", and "7.5" in that of "7.50". People write one or the other. */
+function plainAmountIn(text: string): string {
+  return text.replace(
+    /(?<=\d)[.,'’ \u00a0\u202f](?=\d{3}(?!\d))|[.,]00(?!\d)|(?<=[.,]\d)0(?!\d)/g,
+    "",
+  );
+}
+
+/** What formulas and references read, by the keys of these fields. */
+const totalsIn = cached(
+  (state: PackageState): ReadonlyMap<number, string> =>
+    new Map(
+      paragraphsWithFields(state)
+        .flatMap(computedFieldsIn)
+        .filter(({ instruction: { keyword } }) => keyword === "=" || keyword === "ref")
+        .map(({ key, text }) => [key, text]),
+    ),
+);
 
 /**
  * The document after an edit, in which each field whose text was changed is plain text, or as it was if it `stays`. The
