@@ -412,6 +412,17 @@ test.each<[string, string[][], number, string[][], string[]]>([
     ],
     ["=B3*C3", "5.00", "=B5*C5"],
   ],
+  [
+    "an item between one at a flat rate and a discount",
+    [
+      ...ITEMS.slice(0, 3),
+      ["Delivery", "2", "3.00", "5.00"],
+      ["Discount", "10%", "", formula("=-SUM(D2:D4)*B5", "-11.00")],
+    ],
+    4,
+    [["Cake", "2", "3.50", "7.00"]],
+    ["=B5*C5"],
+  ],
   ["an item that repeats the sum", ITEMS, 4, [["To pay", "", "", "105.00"]], ["105.00"]],
   ["a rounded amount", ITEMS, 3, [["Cake", "3", "3.50", "10"]], ["10"]],
   ["words", ITEMS, 3, [["Cake", "2", "3.50", "7.00 (to be agreed)"]], ["7.00 (to be agreed)"]],

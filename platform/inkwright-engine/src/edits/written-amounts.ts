@@ -47,8 +47,10 @@ export function withAmountsCalculated(
       if (known.has(key)) continue;
       for (const [column, peers] of columns) {
         const place = { row, column };
-        const model = nearestTo(place, peers, table);
-        const paragraph = model && withFormulaLike(model, place, editing);
+        const paragraph = nextTo(place, peers, table)
+          .values()
+          .map((model) => withFormulaLike(model, place, editing))
+          .find(Boolean);
         if (paragraph) written.set(paragraph.key, paragraph);
       }
     }
@@ -65,21 +67,18 @@ function isInRow({ first, last }: CellRange, row: number): boolean {
   return first.row === row && last.row === row;
 }
 
-/** The nearest of a column's formulas in a row with as many cells. */
-function nearestTo(
+/** The next of a column's formulas above and below a place, in rows with as many cells. One may be that of a total. */
+function nextTo(
   { row }: CellPlace,
   formulas: readonly TableFormula[],
   table: XmlElement,
-): TableFormula | undefined {
-  const sizes = cellRowsOf(table).map((cells) => cells.length);
-  let nearest: TableFormula | undefined;
-  let least = Infinity;
-  for (const formula of formulas) {
-    const other = placeOf(formula)!.row;
-    const distance = Math.abs(other - row);
-    if (sizes[other] === sizes[row] && distance < least) [nearest, least] = [formula, distance];
-  }
-  return nearest;
+): TableFormula[] {
+  const rows = cellRowsOf(table);
+  const isAlike = (other: number) => rows[other]!.length === rows[row]!.length;
+  const places = formulas.map((formula) => ({ formula, at: placeOf(formula)!.row }));
+  const above = places.findLast(({ at }) => at < row && isAlike(at));
+  const below = places.find(({ at }) => at >= row && isAlike(at));
+  return [above, below].flatMap((each) => each?.formula ?? []);
 }
 
 /** The paragraph of a new cell with a formula around its number, if one like the model gives just that there. */
