@@ -29,7 +29,9 @@ function deed(values = VALUES): Uint8Array {
     paragraph([bound("Name", { flags: "<w:showingPlcHdr/>" }), " signs"]),
   ];
   const { "word/media/pixel.png": _, ...files } = partsOf(
-    docxOf(body, { header: paragraph(["Deed of ", bound("Jonas Berger")]) }),
+    docxOf(body, {
+      header: paragraph(["Deed of ", bound("Jonas Berger").replace(/\bn(?=[:=])/g, "d")]),
+    }),
   );
   const links = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
   const link = (type: string, target: string) =>
@@ -73,6 +75,24 @@ test("a name that is typed into one control shows in all that are bound to it", 
   const undone = partsOf(await document.export({ format: "docx" }));
   expect(undone["customXml/item1.xml"]).toContain(VALUES);
   expect((await textsOf(document))[1]).toBe("Jonas Berger sells to Petra Novak");
+});
+
+test.each<[string, number, number, string, string, string]>([
+  ["a correction at its end", 15, 15, "m", "1. Jonas Bergerm, seller", "Jonas Bergerm"],
+  ["another start", 3, 8, "Ida", "1. Ida Berger, seller", "Ida Berger"],
+  ["words behind it", 15, 15, ", born 1970", "1. Jonas Berger, born 1970, seller", "Jonas Berger"],
+  ["words in front of it", 3, 3, "Mr ", "1. Mr Jonas Berger, seller", "Jonas Berger"],
+  ["its end and words behind it", 9, 23, "Wray", "1. Jonas Wray", "Jonas Berger"],
+])("of what is typed at a name, the others take over what belongs to it: %s", async (...row) => {
+  const [, begin, end, typed, line, name] = row;
+  const document = await open(deed());
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state)[0]!;
+  session.select({ anchor: { key, offset: begin }, head: { key, offset: end } });
+  if (begin < end) session.run(deleteBeside("forward", "character"));
+  for (const letter of typed) session.type(letter);
+  const texts = await textsOf(document);
+  expect(texts.slice(0, 3)).toEqual([line, `${name} sells to Petra Novak`, name]);
 });
 
 test("a name that an agent writes into a file shows in all controls that can follow", async () => {

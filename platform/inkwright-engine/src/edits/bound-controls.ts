@@ -2,7 +2,9 @@
 // value, and the others show it, as in word processors.
 import { paragraphsOf } from "../model/blocks.ts";
 import { storyPartsOf } from "../model/parts.ts";
-import { storedValueOf, withStoredValue } from "../model/stored-values.ts";
+import { piecesOf } from "../model/pieces.ts";
+import { storedValueOf, valueNameOf, withStoredValue } from "../model/stored-values.ts";
+import { allParagraphsOf, mustLocate } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import {
   cached,
@@ -15,7 +17,7 @@ import {
   withChildren,
   type XmlElement,
 } from "../xml/tree.ts";
-import { afterContentChange, showsPlaceholder } from "./enclosures.ts";
+import { afterContentChange, bindingOf, showsPlaceholder } from "./enclosures.ts";
 import { contentOfText, NO_TEXT } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 
@@ -30,17 +32,15 @@ export const holdsBoundControls = cached(
 /**
  * The document after edits, in which all controls that are bound to a value show what was written in one of them.
  * One with a proposed change stays apart, because rejecting that in another program would leave the others changed.
+ * So does one of which an edit took a part together with text beside it, as that is no new value.
  */
 export function withBoundControlsAlike(before: PackageState, after: PackageState): PackageState {
-  const earlier = controlsOf(before).filter(bindingOf);
-  if (earlier.length === 0) return after;
   const now = new Map(controlsOf(after).map((control) => [control.key, control]));
-  const written = earlier.filter((old) => {
-    const control = now.get(old.key);
-    return control && control !== old && textOf(control) !== textOf(old);
-  });
+  const written = changedControls(before, after).filter(
+    ({ key }) => textAround(before, key) === textAround(after, key),
+  );
   let state = after;
-  for (const [name, group] of Map.groupBy(written, (old) => nameOf(bindingOf(old)!))) {
+  for (const [name, group] of Map.groupBy(written, (old) => valueNameOf(bindingOf(old)!))) {
     const binding = bindingOf(group[0]!)!;
     const keys = new Set(group.map(({ key }) => key));
     const [text, ...others] = new Set(group.map(({ key }) => textOf(now.get(key)!)));
@@ -49,7 +49,7 @@ export function withBoundControlsAlike(before: PackageState, after: PackageState
     const replaced = new Map<number, XmlElement>();
     for (const control of controlsOf(state)) {
       const own = bindingOf(control);
-      const isAlike = keys.has(control.key) || (own && nameOf(own) === name);
+      const isAlike = keys.has(control.key) || (own && valueNameOf(own) === name);
       if (!isAlike || (textOf(control) === undefined && !showsPlaceholder(control))) continue;
       const changed = textOf(control) === text ? control : withText(control, text);
       replaced.set(control.key, withBinding(changed, binding));
@@ -58,6 +58,40 @@ export function withBoundControlsAlike(before: PackageState, after: PackageState
   }
   return state;
 }
+
+/** The keys of the bound controls in which an edit has changed the text. */
+export function controlsWritten(before: PackageState, after: PackageState): ReadonlySet<number> {
+  return new Set(changedControls(before, after).map(({ key }) => key));
+}
+
+/** The bound controls whose text is another after edits, as they were. */
+function changedControls(before: PackageState, after: PackageState): readonly XmlElement[] {
+  const earlier = controlsOf(before).filter(bindingOf);
+  if (earlier.length === 0) return earlier;
+  const now = new Map(controlsOf(after).map((control) => [control.key, control]));
+  return earlier.filter((old) => {
+    const control = now.get(old.key);
+    return control && control !== old && textOf(control) !== textOf(old);
+  });
+}
+
+/** The text beside a control, up to the paragraphs before and behind it. */
+function textAround(state: PackageState, key: number): string {
+  const paragraphs = allParagraphsOf(state);
+  const control = mustLocate(state, key);
+  const inner = paragraphsOf(control.element);
+  const outer = control.ancestors.findLast(({ name }) => name === "w:p");
+  const first = paragraphs.indexOf(outer ?? inner[0]!);
+  const last = paragraphs.indexOf(outer ?? inner.at(-1)!);
+  const beside = [paragraphs[first - 1], outer, paragraphs[last + 1]];
+  return JSON.stringify(beside.map((each) => each && [each.key, textBesideControls(each)]));
+}
+
+const textBesideControls = cached((paragraph: XmlElement) =>
+  piecesOf(paragraph)
+    .map(({ text, wrappers }) => (wrappers.some(isTextControl) ? "" : text))
+    .join(""),
+);
 
 /** The controls for plain text, in all stories. */
 const controlsOf = cached((state: PackageState): readonly XmlElement[] =>
@@ -75,14 +109,6 @@ const controlsIn = cached((paragraph: XmlElement) => descendants(paragraph, isTe
 
 function isTextControl(candidate: XmlElement): boolean {
   return candidate.name === "w:sdt" && child(child(candidate, "w:sdtPr"), "w:text") !== undefined;
-}
-
-function bindingOf(control: XmlElement): XmlElement | undefined {
-  return child(child(control, "w:sdtPr"), "w:dataBinding");
-}
-
-function nameOf({ attributes }: XmlElement): string {
-  return `${attributes["w:storeItemID"]?.toUpperCase()} ${attributes["w:xpath"]}`;
 }
 
 /** What a control says, if that is only text in one paragraph, without proposed changes. */

@@ -25,6 +25,8 @@ export interface Editing {
   readonly seesHiddenText: boolean;
   /** The style of the prompts in content controls, which nothing else is to look like. */
   readonly promptStyle: string | undefined;
+  /** The bound content controls that are being written in. Others don't take in what is added at their edges. */
+  readonly openControls?: ReadonlySet<number> | undefined;
   /** Returns an id greater than any in the package. */
   newId(): string;
 }

@@ -29,6 +29,11 @@ export function showsPlaceholder(wrapper: XmlElement): boolean {
   return switchOf(promptFlagOf(wrapper)) === true;
 }
 
+/** What binds a content control to a stored value. */
+export function bindingOf(wrapper: XmlElement): XmlElement | undefined {
+  return wrapper.name === "w:sdt" ? child(child(wrapper, "w:sdtPr"), "w:dataBinding") : undefined;
+}
+
 const VALUE_KINDS = ["w14:checkbox", "w:text", "w:date", "w:dropDownList", "w:comboBox"];
 
 /** Whether a wrapper is a content control that holds a plain value, such as a date or a tick. */

@@ -26,7 +26,7 @@ import {
 } from "../xml/tree.ts";
 import { deleteRange, doomedLeaves, type Edited, isMarker } from "./deletions.ts";
 import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
-import { holdsValue, showsPlaceholder } from "./enclosures.ts";
+import { bindingOf, holdsValue, showsPlaceholder } from "./enclosures.ts";
 import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from "./formatting.ts";
 import {
   type Content,
@@ -67,7 +67,8 @@ export interface FormattedContent extends Content {
 
 /**
  * Inserts content with the formatting of the text that it attaches to. At the edge of a link it
- * joins the link only if it continues the link's word. It never joins the prompt of a content control.
+ * joins the link only if it continues the link's word. It never joins the prompt of a content control, nor the value
+ * of a bound one unless it corrects that, because all that are bound to the value would show it.
  */
 function insertContent(
   paragraph: XmlElement,
@@ -80,12 +81,20 @@ function insertContent(
   const continuesWord =
     !text.includes("\n") &&
     (offset > 0 && side === "after" ? /^[\p{L}\p{N}]/u : /[\p{L}\p{N}]$/u).test(text);
+  const isOpen = (wrapper: XmlElement) => editing.openControls?.has(wrapper.key) ?? false;
+  const { begin, end } = gapAt(leaves, offset);
+  const isBeforeOpen =
+    !leaves[begin - 1]?.wrappers.some(isOpen) && leaves[end]?.wrappers.some(isOpen);
+  const wanted = isBeforeOpen ? "before" : side;
+  const emptied = emptiedControlAt(leaves, offset);
   const slot =
-    emptiedControlAt(leaves, offset) ??
-    beforeMarkers(slotAt(leaves, offset, side, joinsFields && continuesWord), leaves, text);
+    emptied ??
+    beforeMarkers(slotAt(leaves, offset, wanted, joinsFields && continuesWord), leaves, text);
   const joins = (wrapper: XmlElement) => {
     const { name } = wrapper;
     if (name === "w:fldSimple") return joinsFields && continuesWord;
+    if (bindingOf(wrapper) && !showsPlaceholder(wrapper))
+      return emptied !== undefined || isOpen(wrapper) || (slot.side === "after" && continuesWord);
     if (name === "w:sdt")
       return !showsPlaceholder(wrapper) && (slot.side === "after" || continuesWord);
     return name !== "w:hyperlink" || continuesWord;

@@ -26,6 +26,20 @@ const PROPERTIES = new Map([
   ["{6668398D-A668-4E3E-A5EB-62B293D839F1}", "extended-properties"],
 ]);
 
+/** The value that a `w:dataBinding` names, the same for all ways to write its path. */
+export function valueNameOf({ attributes }: XmlElement): string {
+  const uris = urisOf(attributes["w:prefixMappings"]);
+  const path = attributes["w:xpath"]
+    ?.replace(/([^/:]+):/g, (_, prefix) => `{${uris.get(prefix)}}`)
+    .replaceAll("[1]", "");
+  return `${attributes["w:storeItemID"]?.toUpperCase()} ${path}`;
+}
+
+function urisOf(prefixMappings = ""): ReadonlyMap<string, string> {
+  const mappings = prefixMappings.matchAll(/xmlns:([^\s=:]+)\s*=\s*(["'])(.*?)\2/g);
+  return new Map([...mappings].map(([, prefix, , uri]) => [prefix!, uri!]));
+}
+
 /** What a `w:dataBinding` leads to, if that is one element with nothing but text. */
 export function storedValueOf(state: PackageState, binding: XmlElement): StoredValue | undefined {
   try {
@@ -40,11 +54,7 @@ function findValue(state: PackageState, binding: XmlElement): StoredValue | unde
   const { "w:storeItemID": id, "w:xpath": path, "w:prefixMappings": prefixes } = binding.attributes;
   const part = id && storeOf(state, id.toUpperCase());
   if (!part || !path || !/^(\/[^/[\]@()*]+(\[\d+\])?)+$/.test(path)) return undefined;
-  const declared = new Map(
-    [...(prefixes ?? "").matchAll(/xmlns:([^\s=:]+)\s*=\s*(["'])(.*?)\2/g)].map(
-      ([, prefix, , uri]) => [prefix!, uri!],
-    ),
-  );
+  const declared = urisOf(prefixes);
   const root = partXml(state, part);
   let found: XmlElement | undefined;
   let candidates = root ? [root] : [];

@@ -1,7 +1,7 @@
 import { nextToUndo, type Step as TimedStep } from "@kyr/node-kit/take-back.ts";
 import { renewFields } from "../../document/document.ts";
 import { DEFAULT_AUTHOR, type DocumentStore } from "../../document/store.ts";
-import { withBoundControlsAlike } from "../../edits/bound-controls.ts";
+import { controlsWritten, withBoundControlsAlike } from "../../edits/bound-controls.ts";
 import type { Point } from "../../edits/comments.ts";
 import { withContentsRenewed } from "../../edits/contents-renewal.ts";
 import { beginEditing, type Editing } from "../../edits/editing.ts";
@@ -90,6 +90,8 @@ export class Session {
   #origin: PackageState | undefined;
   #burst: { kind: string; until: number } | undefined;
   #pendingFormat: PropertiesChange | undefined;
+  /** The bound controls that changed in the last step, until the caret goes elsewhere. */
+  #openControls: ReadonlySet<number> | undefined;
 
   readonly #listeners = new Set<(change: SessionChange) => void>();
 
@@ -223,7 +225,7 @@ export class Session {
     const { anchor, head } = this.#snapshot.selection;
     if (!isSamePoint(selection.anchor, anchor) || !isSamePoint(selection.head, head)) {
       this.#snapshot = { ...this.#snapshot, selection };
-      this.#burst = this.#pendingFormat = undefined;
+      this.#burst = this.#pendingFormat = this.#openControls = undefined;
     } else if (!reveals) return;
     this.#emit({ reveals });
   }
@@ -251,7 +253,10 @@ export class Session {
     const before = this.#snapshot;
     const isTracked = this.#mode === "review";
     const author = isTracked ? this.author : null;
-    const editing = beginEditing(before.state, author, this.showsHiddenText);
+    const editing = {
+      ...beginEditing(before.state, author, this.showsHiddenText),
+      openControls: this.#openControls,
+    };
     const after = command(before, editing);
     if (!after) return false;
     if (after.state === before.state) this.select(after.selection, true);
@@ -259,6 +264,7 @@ export class Session {
       // The file opens again in the mode in which the person last edited it.
       const state = withTracking(after.state, isTracked);
       this.#commitStep(withFields(before.state, { ...after, state }, editing), burst, true);
+      this.#openControls = controlsWritten(before.state, this.#snapshot.state);
     }
     return true;
   }
