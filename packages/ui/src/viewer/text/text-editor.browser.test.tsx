@@ -168,7 +168,7 @@ test("no key deletes, moves, indents or comments out whole lines", async () => {
 test("Tab writes a tab once somebody works in the text, and leads through it otherwise", async () => {
   const { exported } = await open("a.txt", "1\tPell\n");
   const text = page.getByRole("textbox");
-  await type("{Control>}{End}{/Control}2{Tab}Wray");
+  await type("{Control>}{End}{/Control}{Tab}{Shift>}{Tab}{Tab}{/Shift}2{Tab}Wray");
   expect(await exported()).toEqual(utf8("1\tPell\n2\tWray"));
   await userEvent.keyboard("{Escape}{Tab}");
   await expect.element(text).not.toHaveFocus();
@@ -429,7 +429,7 @@ test("whoever comes to cited lines by keyboard types there", async () => {
   await userEvent.keyboard("{Tab}Zoë, ");
   expect(new TextDecoder().decode(await exported()).split("\n")[299]).toBe("Zoë, line 300");
   // Who has been there since goes on at their own caret.
-  await userEvent.keyboard("{Control>}{End}{/Control}{Shift>}{Tab}{/Shift}{Tab}!");
+  await userEvent.keyboard("{Control>}{End}{/Control}{Escape}{Shift>}{Tab}{/Shift}{Tab}!");
   expect(new TextDecoder().decode(await exported())).toMatch(/line 400!$/);
 });
 
