@@ -291,7 +291,9 @@ test("undecided changes of another program's ODT file can be decided on", async 
   );
   const decided = async (decision: "accept" | "reject") => {
     const document = await open(bytes, "a.odt");
-    await expect(document.export({ format: "pdf" })).rejects.toThrow("tracked changes are pending");
+    await expect(document.export({ format: "pdf" })).rejects.toThrow(
+      "tracked changes are pending; accept or reject them first, in a DOCX copy",
+    );
     await decideAll(document, decision, "Ann");
     return textsOf(await reopened(document));
   };

@@ -111,7 +111,7 @@ export async function exportFile(
   }
   if (revisionsOf(state).length > 0) {
     throw new Error(
-      `This document can't be written as ${label} while tracked changes are pending; accept or reject them first. To accept all at once, select the whole text in the editor, right-click it and choose "Accept All Changes".`,
+      `This document can't be written as ${label} while tracked changes are pending; accept or reject them first, in a DOCX copy if this one is read-only. To accept all at once, select the whole text in the editor, right-click it and choose "Accept All Changes".`,
     );
   }
   return write(withFieldsRenewed(state, "copy"), findFont);
