@@ -350,3 +350,31 @@ test("what is written behind a reference stays when its clause is rejected, and 
   expect(await changesOf(document)).toEqual([`deletion Anonymous: ${DEPOSIT}`]);
   expect((await textsOf(document)).join()).toContain("See 2 and 2, 4");
 });
+
+test("references follow a section whose last clause looks like the title that it was pasted before", async () => {
+  const titled = (text: string) =>
+    listItem(text).replace("<w:numPr>", '<w:pStyle w:val="Heading1"/>$&');
+  const clause = "The rent is paid on the first day of each month.";
+  const document = await openFixture(
+    [
+      titled("Term"),
+      titled("Rent"),
+      listItem("The rent is £900."),
+      listItem(marked(1, run(clause))),
+      paragraph(["See ", field("REF _Ref1 \\r", "4")]),
+    ],
+    PARTS,
+  );
+  const { session, paste } = reviewerOf(document);
+  const [, first, , last] = allParagraphsOf(session.snapshot.state);
+  const { anchor } = caretAt(first!.key, 0);
+  session.select({ anchor, head: caretAt(last!.key, clause.length).head });
+  const clip = clipOf(session.snapshot)!;
+  session.run(cutSelection);
+  paste(clip, "Term");
+  session.breakParagraph();
+  const accepted = await contentOf(await decidedElsewhere(document, "accept"));
+  expect(accepted.texts).toContain("See 3");
+  const rejected = await contentOf(await decidedElsewhere(document, "reject"));
+  expect(rejected.texts).toContain("See 4");
+});

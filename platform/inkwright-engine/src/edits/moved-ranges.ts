@@ -328,7 +328,8 @@ function movedParagraph(
   const words = wordsOf(old);
   let [most, found]: [number, XmlElement | undefined] = [LEAST_SHARED, undefined];
   for (const each of likelyPlacesOf(words, paragraphs)) {
-    if (!hasSameStyle(each, old)) continue;
+    // A sentence that is pasted before a title looks like that at first. Titles themselves often read alike.
+    if (!hasSameStyle(each, old) && !isSentence(old)) continue;
     const share = likenessOf(each, old);
     if (share === most) found = undefined;
     if (share > most) [most, found] = [share, each];
