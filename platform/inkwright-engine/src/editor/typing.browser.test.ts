@@ -13,6 +13,7 @@ import {
 } from "../testing/documents.ts";
 import {
   ann,
+  attributed,
   comment,
   commented,
   docxOf,
@@ -230,6 +231,21 @@ test.each([
   await clickAt(left - distance, top + 8);
   await press("y");
   expect(await textsOf(document)).toEqual(["one", "ytwox", "three"]);
+});
+
+test("clicks on the first letter of a paragraph lead there, also below a new one that ends with a footnote", async () => {
+  const isNew = `<w:rPr><w:ins ${attributed(ann(3))}/></w:rPr>`;
+  const { document, paragraphs } = await mountEditor(
+    docxOf([paragraph(["Body", noteReference(2)], isNew), paragraph("End")], {
+      footnotes: note(2, "Small print."),
+    }),
+  );
+  const { left, top } = paragraphs()[1]!.getBoundingClientRect();
+  for (const letter of ["x", "y"]) {
+    await clickAt(left + 1, top + 5);
+    await press(letter);
+  }
+  expect(await textsOf(document)).toEqual(["Body\ufffc", "yxEnd"]);
 });
 
 test("a click into the empty rest of a page leads to the end of its text, also below a footnote", async () => {
