@@ -667,6 +667,25 @@ test("beside the text, the mouse selects whole rows also from above or below the
   await expect.poll(selected).toMatch(/^one\ntwo\n?$/);
 });
 
+test("from text above or below a table, the mouse selects whole rows of it", async () => {
+  const rows = [
+    ["Fees", "6,914.00"],
+    ["Total", "45,184.05"],
+  ];
+  const { editor, paragraphs } = await mountEditor(
+    docxOf([paragraph("above"), table(rows), paragraph("below")]),
+  );
+  const within = (index: number): [number, number] => {
+    const { left, top, height } = paragraphs()[index]!.getBoundingClientRect();
+    return [left + 20, top + height / 2];
+  };
+  const selected = () => editor.getSelectionContent({ format: "text" });
+  await drag(within(0), within(4));
+  await expect.poll(selected).toMatch(/^\w+\nFees\n6,914.00\nTotal\n45,184.05$/);
+  await drag(within(5), within(4));
+  await expect.poll(selected).toMatch(/^Total\n45,184.05\n\w+$/);
+});
+
 test("the mouse selects whole cells also when it is released outside the editor", async () => {
   const { editor, paragraphs } = await mountEditor(
     docxOf([paragraph("above"), table([["one", "two"]]), paragraph("below")]),

@@ -293,15 +293,15 @@ function isBesideText(view: EditorView, { clientX, clientY }: MouseEvent): boole
 
 /**
  * The mouse seldom begins and ends exactly at the edge of a cell's text, and only whole rows can be moved.
- * Who moves it from row to row beside a table means these rows, also when it begins or ends above or below.
+ * Who moves it from row to row beside a table means these rows, and so does who begins or ends above or below it.
  */
-function selectWholeCells(view: EditorView, selectsRows: boolean): void {
+function selectWholeCells(view: EditorView, isBeside: boolean): void {
   const selection = (view.root as Document).getSelection();
   if (!selection?.anchorNode || !selection.focusNode) return;
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  const [from, to] = [cellAround(anchorNode), cellAround(focusNode)];
-  const isInOneTable = from && to && tableAround(from) === tableAround(to);
-  if (from === to || !(isInOneTable || selectsRows)) return;
+  const [from, to] = [cellAround(anchorNode, focusNode), cellAround(focusNode, anchorNode)];
+  if (!from && !to) return;
+  const selectsRows = isBeside || !from || !to || tableAround(from) !== tableAround(to);
   const isForward =
     anchorNode.compareDocumentPosition(focusNode) & Node.DOCUMENT_POSITION_FOLLOWING;
   const startOf = (cell: Element) =>
@@ -315,8 +315,11 @@ function selectWholeCells(view: EditorView, selectsRows: boolean): void {
   selection.setBaseAndExtent(...anchor, ...head);
 }
 
-function cellAround(node: Node | null | undefined): Element | null | undefined {
-  return (node instanceof Element ? node : node?.parentElement)?.closest("td");
+/** The outermost cell around a node that doesn't hold the other one as well. */
+function cellAround(node: Node, other: Node): Element | undefined {
+  const cell = (node instanceof Element ? node : node.parentElement)?.closest("td");
+  if (!cell || cell.contains(other)) return undefined;
+  return cellAround(cell.parentElement!, other) ?? cell;
 }
 
 /** Selects all from one paragraph to another one of the same story, which may be above. */
