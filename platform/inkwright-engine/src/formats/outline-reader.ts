@@ -19,7 +19,14 @@ import {
 } from "../model/blocks.ts";
 import { bookmarkedParagraphs } from "../model/bookmarks.ts";
 import { outdatedLinesOf, writtenPagesOf } from "../model/contents-lines.ts";
-import { chosenCopy, cutOf, extentOf, pictureBytes, textBoxesOf } from "../model/drawings.ts";
+import {
+  chosenCopy,
+  cutOf,
+  extentOf,
+  pictureBytes,
+  textBoxesOf,
+  turnOf,
+} from "../model/drawings.ts";
 import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
@@ -375,7 +382,8 @@ export class OutlineReader {
     const { width, height } = extentOf(object);
     const bytes = pictureBytes(object, this.#state, this.#part);
     const isShown = bytes && width > 0 && height > 0;
-    return isShown ? { bytes, width, height, cut: cutOf(object) } : undefined;
+    if (!isShown) return undefined;
+    return { bytes, width, height, cut: cutOf(object), turn: turnOf(object) };
   }
 
   #textReader(paragraph: XmlElement, tableStyles: Layers): TextReader {

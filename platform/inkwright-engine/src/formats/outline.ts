@@ -56,6 +56,8 @@ export interface OutlinePicture {
   readonly height?: number;
   /** What isn't shown of it. */
   readonly cut?: Cut | undefined;
+  /** By how many degrees it is turned clockwise, around its middle. */
+  readonly turn?: number;
 }
 
 /** A paragraph's place in a list. */

@@ -1,3 +1,4 @@
+import { turnedSize } from "../model/drawings.ts";
 import type { Position } from "../model/placement.ts";
 import { heightOf, type Measures, stackedLines } from "./pdf-blocks.ts";
 import type { Line } from "./pdf-line-layout.ts";
@@ -34,7 +35,7 @@ export function floatMarks(own: AnchoredFloat, page: PageArea, measures: Measure
 
 /** The part of a page that something takes, which has a place of its own, and its text. `area` is the page's text area. */
 export function placedFloat(
-  { float: { blocks, place, angle }, sheet, left, width, top }: AnchoredFloat,
+  { float: { blocks, place, angle, picture }, sheet, left, width, top }: AnchoredFloat,
   area: PageArea,
   measures: Measures,
 ) {
@@ -64,8 +65,16 @@ export function placedFloat(
   });
   // Text must not end below the page.
   const y = lines.length > 0 ? Math.max(0, Math.min(stated, area.size[1] - textHeight)) : stated;
+  // A picture is turned around its middle.
+  const room = turnedSize({ width: ownWidth, height: ownHeight }, picture?.turn ?? 0);
+  const [moreX, moreY] = [(room.width - ownWidth) / 2, (room.height - ownHeight) / 2];
   return {
-    box: { left: x, right: x + ownWidth, top: y, bottom: y + ownHeight },
+    box: {
+      left: x - moreX,
+      right: x + ownWidth + moreX,
+      top: y - moreY,
+      bottom: y + ownHeight + moreY,
+    },
     lines,
     start,
     textHeight,

@@ -73,7 +73,10 @@ export function lineOf(
   // What a multiple of single spacing adds is below the text, and all else above.
   const below = exactHeight === undefined ? Math.max(0, single * (spacing - 1)) : 0;
   const ascent = height - below - single + 0.95 * size;
-  const above = Math.max(0, greatest(shown.map(({ picture }) => picture?.height ?? 0)) - ascent);
+  const above = Math.max(
+    0,
+    greatest(shown.map(({ picture }) => picture?.room.height ?? 0)) - ascent,
+  );
   const notes = shown.flatMap(({ note }) => note ?? NO_NOTES);
   return {
     pieces,

@@ -42,7 +42,7 @@ export class PdfLinks {
     const box = {
       left: left + x,
       right: left + x + width,
-      top: baseline + (picture?.height ?? REACH.above * size),
+      top: baseline + (picture?.room.height ?? REACH.above * size),
       bottom: baseline - (picture ? 0 : REACH.below * size),
     };
     const last = this.#links.at(-1);

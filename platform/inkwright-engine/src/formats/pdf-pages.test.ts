@@ -468,6 +468,13 @@ test("text keeps clear of what it would have to flow around, and goes on below",
   ]);
   expect(taken.short!.y).toBeGreaterThan(792 - 72 - 30);
   expect(taken.next!.y).toBeLessThan(taken.short!.y - 40);
+  // As high as it was wide, around the same middle.
+  const upright = logo(72).replace("</pic:pic>", '<pic:spPr><a:xfrm rot="5400000"/></pic:spPr>$&');
+  const turned = await placesOf([
+    paragraph([upright, "short"]),
+    wide.replace("wide", "wider text"),
+  ]);
+  expect(turned["wider text"]!.y).toBeLessThan(792 - 72 - 75);
 });
 
 test("no text box covers another, and none is longer than its page", async () => {

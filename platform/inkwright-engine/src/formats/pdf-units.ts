@@ -1,4 +1,5 @@
 import bidiFactory from "bidi-js";
+import { type Extent, turnedSize } from "../model/drawings.ts";
 import type { TextLook } from "./looks.ts";
 import {
   type OutlineNote,
@@ -24,8 +25,8 @@ export interface Unit {
   level: number;
   /** Where it leads, if it is a link. */
   link: string | undefined;
-  /** A picture that stands on the line, as large as it is drawn. */
-  picture: (OutlinePicture & { width: number; height: number }) | undefined;
+  /** A picture that stands on the line, as large as it is drawn, and the room that it takes there. */
+  picture: (OutlinePicture & Extent & { room: Extent }) | undefined;
   tabTo: TabTarget | undefined;
   note: OutlineNote | undefined;
 }
@@ -114,7 +115,7 @@ function unitsOf(
       const picture = stored && fitting(stored, room);
       const isText = token !== "\t" && !picture;
       const shown = isText ? visualText(text.slice(at - begin, next - begin), level) : "";
-      const width = picture?.width ?? font.widthOf(shown) * size;
+      const width = picture?.room.width ?? font.widthOf(shown) * size;
       const unit = { text: shown, look, font, size, level, width, picture, note, tabTo, link };
       units.push({ ...unit, kind: "word" });
       at = next;
@@ -123,10 +124,12 @@ function unitsOf(
   });
 }
 
-function fitting(picture: OutlinePicture, room: number) {
-  const { width = 0, height = 0 } = picture;
-  const scale = Math.min(1, room / width);
-  return { ...picture, width: width * scale, height: height * scale };
+function fitting(picture: OutlinePicture, lineWidth: number) {
+  const { width = 0, height = 0, turn = 0 } = picture;
+  const room = turnedSize({ width, height }, turn);
+  const scale = Math.min(1, lineWidth / room.width);
+  const scaled = (size: Extent) => ({ width: size.width * scale, height: size.height * scale });
+  return { ...picture, ...scaled({ width, height }), room: scaled(room) };
 }
 
 /**

@@ -89,6 +89,24 @@ test("pictures stand on their line, no wider than it, and without what was cut o
   expect(label!.text).toBe("Signed:");
 });
 
+test("a picture is turned as in the document, and takes the room that it needs then", async () => {
+  const turned = picture(72, 36).replace(
+    "</pic:pic>",
+    '<pic:spPr><a:xfrm rot="5400000"/></pic:spPr>$&',
+  );
+  const pdf = await pdfOf([paragraph("above"), paragraph(["Left", turned, "right"])]);
+  const turns = await withPdf(pdf, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    return argsArray.filter((args, index) => fnArray[index] === OPS.transform && args[1] !== 0);
+  });
+  const [above, left, right] = await drawnOn(pdf);
+  const [[cos, sin, , , x, y]] = turns;
+  expect([cos, sin]).toEqual([expect.closeTo(0), -1]);
+  // The middle of the picture, which is now 36 points wide and 72 high.
+  expect([right!.x - x, y - left!.y]).toEqual([expect.closeTo(18), expect.closeTo(36)]);
+  expect(above!.y - left!.y).toBeGreaterThan(72);
+});
+
 test("of a picture that is stored twice, the copy is drawn that a PDF can hold", async () => {
   const twice = picture().replace(
     '<a:blip r:embed="picture"/>',

@@ -8,6 +8,7 @@ import {
   type PDFFont,
   type PDFImage,
   type PDFName,
+  type PDFOperator,
   type PDFPage,
   popGraphicsState,
   pushGraphicsState,
@@ -18,10 +19,15 @@ import {
   setTextMatrix,
 } from "@cantoo/pdf-lib";
 import { isAlike, isDark, type Rgb } from "../model/colors.ts";
-import type { Cut } from "../model/drawings.ts";
+import { type Cut, type Extent, turnedSize } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import type { Frame, Stroke, TextLook } from "./looks.ts";
-import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
+import {
+  flattened,
+  type OutlineBlock,
+  type OutlineParagraph,
+  type OutlinePicture,
+} from "./outline.ts";
 import {
   DamagedFontError,
   type FontFinder,
@@ -224,8 +230,10 @@ class PageWriter {
         this.#drawFrame(mark.frame, left, mark.width, top, top + mark.height);
       else if (mark.kind === "art") this.#drawArt(mark);
       else {
-        const { width = 0, height = 0 } = mark.picture;
-        this.#drawPicture({ ...mark.picture, width, height }, left, this.#height - top - height);
+        const { width = 0, height = 0, turn = 0 } = mark.picture;
+        const room = turnedSize({ width, height }, turn);
+        const middle = [left + room.width / 2, this.#height - top - room.height / 2] as const;
+        this.#drawPicture({ ...mark.picture, width, height }, middle);
       }
     }
     return this.#page;
@@ -270,8 +278,11 @@ class PageWriter {
       if (look.fill) this.#fill(look.fill, left + x, top, width, height);
     for (const piece of pieces)
       this.#drawText(piece, left + piece.x, this.#height - baseline, ground);
-    for (const { picture, x } of pieces)
-      if (picture) this.#drawPicture(picture, left + x, this.#height - baseline);
+    for (const { picture, x } of pieces) {
+      if (!picture) continue;
+      const { width, height } = picture.room;
+      this.#drawPicture(picture, [left + x + width / 2, this.#height - baseline + height / 2]);
+    }
     for (const { x, width, look } of pieces) {
       for (const drop of [look.underline && 0.12, look.strikeout && -0.28]) {
         if (drop === false) continue;
@@ -282,17 +293,19 @@ class PageWriter {
     }
   }
 
-  /** Draws a picture whose lower left corner is at this place of the page. */
-  #drawPicture(picture: NonNullable<Piece["picture"]>, x: number, y: number): void {
-    const { bytes, width, height, cut = NO_CUT } = picture;
+  /** Draws a picture around this place of the page. */
+  #drawPicture(picture: OutlinePicture & Extent, middle: Readonly<Point>): void {
+    const { bytes, width, height, cut = NO_CUT, turn = 0 } = picture;
     const image = this.#pictures.get(bytes);
     if (!image) return;
     const whole = {
       width: width / (1 - cut.left - cut.right),
       height: height / (1 - cut.top - cut.bottom),
     };
+    const [x, y] = [-width / 2, -height / 2];
     this.#page.pushOperators(
       pushGraphicsState(),
+      turned(turn, middle),
       rectangle(x, y, width, height),
       clip(),
       endPath(),
@@ -307,14 +320,9 @@ class PageWriter {
     if (!first || !last) return;
     const textWidth = last.x + last.width - first.x;
     const textHeight = CAPITAL_HEIGHT * first.size;
-    const turn = (-angle * Math.PI) / 180;
     const [x, y] = [width / textWidth, height / textHeight];
-    const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
     const center = [left + width / 2, this.#height - top - height / 2] as const;
-    this.#page.pushOperators(
-      pushGraphicsState(),
-      concatTransformationMatrix(x * cos, x * sin, -y * sin, y * cos, ...center),
-    );
+    this.#page.pushOperators(pushGraphicsState(), turned(angle, center, [x, y]));
     for (const piece of line.pieces)
       this.#drawText(piece, piece.x - first.x - textWidth / 2, -textHeight / 2, WHITE);
     this.#page.pushOperators(popGraphicsState());
@@ -339,6 +347,13 @@ class PageWriter {
     this.#fontKeys.set(font, key);
     return key;
   }
+}
+
+/** What is drawn after this is stretched and turned clockwise, around a place of the page. */
+function turned(degrees: number, center: Readonly<Point>, [x, y]: Point = [1, 1]): PDFOperator {
+  const turn = (-degrees * Math.PI) / 180;
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+  return concatTransformationMatrix(x * cos, x * sin, -y * sin, y * cos, ...center);
 }
 
 /** The colour in which text is drawn. `ground` is that of its paragraph or cell. */

@@ -83,6 +83,18 @@ export function cutOf(object: XmlElement): Cut | undefined {
   return leavesSome && Object.values(cut).some(Boolean) ? cut : undefined;
 }
 
+/** By how many degrees a drawing turns its picture clockwise. */
+export function turnOf(object: XmlElement): number {
+  return Number(child(descendant(object, "pic:spPr"), "a:xfrm")?.attributes.rot) / 60_000 || 0;
+}
+
+/** The size of the upright box around something that is turned by this many degrees. */
+export function turnedSize({ width, height }: Extent, turn: number): Extent {
+  const angle = (turn * Math.PI) / 180;
+  const [sine, cosine] = [Math.abs(Math.sin(angle)), Math.abs(Math.cos(angle))];
+  return { width: width * cosine + height * sine, height: height * cosine + width * sine };
+}
+
 /** The size of a drawing; zero where it states none. */
 export function extentOf(object: XmlElement): Extent {
   const extent = descendant(object, "wp:extent")?.attributes;

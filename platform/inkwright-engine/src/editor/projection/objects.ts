@@ -4,9 +4,12 @@ import {
   chosenCopy,
   cutOf,
   EMU_PER_POINT,
+  type Extent,
   extentOf,
   pictureBytes,
   textBoxesOf,
+  turnedSize,
+  turnOf,
 } from "../../model/drawings.ts";
 import { linearFormula } from "../../model/formulas.ts";
 import { imageInfoOf } from "../../model/image-info.ts";
@@ -81,7 +84,7 @@ export function drawingOf(piece: Piece, context: ObjectContext): ObjectDrawing {
         src,
         alt: description || "Picture",
         draggable: "false",
-        style: css({ ...size, ...croppingOf(object), ...turnOf(object), ...floatOf(object) }),
+        style: css({ ...size, ...croppingOf(object), ...turningOf(object), ...floatOf(object) }),
       },
     };
   if (descendant(object, "v:rect")?.attributes["o:hr"] || (width > 0 && height < 3)) {
@@ -104,14 +107,13 @@ function croppingOf(object: XmlElement): Declarations {
 }
 
 /** Turns a picture, and makes room for its corners. */
-function turnOf(object: XmlElement): Declarations {
-  const turn = Number(child(descendant(object, "pic:spPr"), "a:xfrm")?.attributes.rot) / 60_000;
+function turningOf(object: XmlElement): Declarations {
+  const turn = turnOf(object);
   if (!turn) return {};
-  const { width, height } = extentOf(object);
-  const [sine, cosine] = [Math.sin, Math.cos].map((of) => Math.abs(of((turn * Math.PI) / 180)));
-  const room = (own: number, other: number) =>
-    `${((own * cosine! + other * sine! - own) / 2).toFixed(1)}pt`;
-  return { rotate: `${turn}deg`, margin: `${room(height, width)} ${room(width, height)}` };
+  const size = extentOf(object);
+  const room = turnedSize(size, turn);
+  const margin = (side: keyof Extent) => `${((room[side] - size[side]) / 2).toFixed(1)}pt`;
+  return { rotate: `${turn}deg`, margin: `${margin("height")} ${margin("width")}` };
 }
 
 function labelOf({ type }: Piece, object: XmlElement): string {
