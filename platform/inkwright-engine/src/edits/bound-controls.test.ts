@@ -95,6 +95,22 @@ test.each<[string, number, number, string, string, string]>([
   expect(texts.slice(0, 3)).toEqual([line, `${name} sells to Petra Novak`, name]);
 });
 
+test("once a correction of a name is undone, words typed behind the name stay there", async () => {
+  const document = await open(deed());
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state)[0]!;
+  session.select({ anchor: { key, offset: 15 }, head: { key, offset: 15 } });
+  session.type("m");
+  session.travel("undo");
+  for (const letter of ", born 1970") session.type(letter);
+  const texts = await textsOf(document);
+  expect(texts.slice(0, 3)).toEqual([
+    "1. Jonas Berger, born 1970, seller",
+    "Jonas Berger sells to Petra Novak",
+    "Jonas Berger",
+  ]);
+});
+
 test("a name that an agent writes into a file shows in all controls that can follow", async () => {
   const rename = async (author?: string, values?: string) => {
     const document = await open(deed(values));

@@ -90,7 +90,7 @@ export class Session {
   #origin: PackageState | undefined;
   #burst: { kind: string; until: number } | undefined;
   #pendingFormat: PropertiesChange | undefined;
-  /** The bound controls that changed in the last step, until the caret goes elsewhere. */
+  /** The bound controls that changed in the last step, until the caret goes elsewhere or the step is undone. */
   #openControls: ReadonlySet<number> | undefined;
 
   readonly #listeners = new Set<(change: SessionChange) => void>();
@@ -170,7 +170,7 @@ export class Session {
     this.#store = store;
     this.#snapshot = snapshot;
     this.#version++;
-    this.#burst = this.#pendingFormat = undefined;
+    this.#burst = this.#pendingFormat = this.#openControls = undefined;
     this.#unsubscribe = store.subscribe(() => this.#follow());
     this.#emit({});
   }
@@ -329,7 +329,7 @@ export class Session {
    */
   travel(direction: "undo" | "redo"): void {
     if (!this.canTravel(direction)) return;
-    this.#burst = undefined;
+    this.#burst = this.#openControls = undefined;
     const here = this.#snapshot;
     const steps = direction === "undo" ? this.#done : this.#undone;
     const covered = new Set<Step>();
