@@ -35,10 +35,11 @@ export const holdsBoundControls = cached(
  * So does one of which an edit took a part together with text beside it, as that is no new value.
  */
 export function withBoundControlsAlike(before: PackageState, after: PackageState): PackageState {
-  const now = new Map(controlsOf(after).map((control) => [control.key, control]));
   const written = changedControls(before, after).filter(
     ({ key }) => textAround(before, key) === textAround(after, key),
   );
+  if (written.length === 0) return after;
+  const now = new Map(controlsOf(after).map((control) => [control.key, control]));
   let state = after;
   for (const [name, group] of Map.groupBy(written, (old) => valueNameOf(bindingOf(old)!))) {
     const binding = bindingOf(group[0]!)!;

@@ -261,8 +261,9 @@ function codeBy(follow: Follower, old: TableFormula, now: TableFormula) {
  */
 function balanceBeside(old: TableFormula, now: TableFormula) {
   for (const step of [-1, 1]) {
-    const [earlier, place] = [cellReadBeside(old, step), filledCellBeside(now, step)];
-    if (!earlier || !place) continue;
+    const earlier = cellReadBeside(old, step);
+    const place = earlier && filledCellBeside(now, step);
+    if (!place) continue;
     const next = formulaAt(now.table, place);
     const nextBefore = placesIn(old.table!).get(next?.cell?.key ?? -1);
     // That one may have come back, and doesn't go on with what is above it yet.
@@ -289,11 +290,13 @@ function isBalance(formula: TableFormula): boolean {
 /** The cell above or below a formula that it names, with nothing between them. It may itself be deleted by now. */
 function cellReadBeside(formula: TableFormula, step: number): CellPlace | undefined {
   const own = placeOf(formula);
-  const end = filledCellBeside(formula, step)?.row ?? step * Infinity;
-  return cellsNamedIn(formula).find(
-    ({ row, column }) =>
-      own?.column === column && (row - own.row) * step > 0 && (end - row) * step >= 0,
+  const named = cellsNamedIn(formula).filter(
+    ({ row, column }) => own?.column === column && (row - own.row) * step > 0,
   );
+  // Most formulas name none, and looking for the next number may take long.
+  if (named.length === 0) return undefined;
+  const end = filledCellBeside(formula, step)?.row ?? step * Infinity;
+  return named.find(({ row }) => (end - row) * step >= 0);
 }
 
 /** The next cell above or below a formula that has a number in it. */
