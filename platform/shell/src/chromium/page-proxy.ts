@@ -32,7 +32,10 @@ export class PageProxy {
       this.#tunnel(request, socket),
     );
     this.#server.on("clientError", (_error, socket) => socket.destroy());
+    // Only the browser knows which connections it still needs, and how long an upload takes.
     this.#server.keepAliveTimeout = 0;
+    this.#server.headersTimeout = 0;
+    this.#server.requestTimeout = 0;
   }
 
   /** Listens on a free loopback port, and returns it. */
