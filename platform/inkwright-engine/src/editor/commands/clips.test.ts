@@ -382,6 +382,28 @@ test.each<["accept" | "reject", string[], string[]]>([
   },
 );
 
+test.each<EditorMode>(["edit", "review"])(
+  "a clause that is cut up to the start of a struck one stays a paragraph of its own in %s mode",
+  async (mode) => {
+    const body = ["first", "", "upper", "lower", "last"].map((text) => paragraph(text));
+    const { document, session, select, cut } = await sessionOn(
+      body.with(3, listItem("lower")),
+      { numbering: NUMBERING },
+      "review",
+    );
+    cut([3, 0], [4, 0]);
+    session.setMode(mode);
+    const clip = cut([2, 0], [3, 0]);
+    for (const target of [1, 0]) {
+      select([target, 0]);
+      session.run(pasteClip(clip));
+    }
+    await decideAll(document, "accept");
+    expect(await textsOf(document)).toEqual(["upper", "first", "upper", "", "last"]);
+    expect(await markupOf(document)).not.toContain("numPr");
+  },
+);
+
 test.each<[string, Place, Place, Place, string[], RegExp]>([
   [
     "a part of a heading joins the text around it",

@@ -1,5 +1,6 @@
 import { isMarker, withOnlyRange } from "../../edits/deletions.ts";
 import { beginEditing } from "../../edits/editing.ts";
+import { untrackedProperties } from "../../edits/formatting.ts";
 import { withLeaves } from "../../edits/leaves.ts";
 import { withMergesRestarted } from "../../edits/merges.ts";
 import type { Excerpt } from "../../edits/moved-ranges.ts";
@@ -16,8 +17,14 @@ import {
 } from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
 import { bodyOf, mainPartOf, packageAround } from "../../model/parts.ts";
-import { deletionOf, indivisibleKindOf, type Piece, piecesOf } from "../../model/pieces.ts";
-import { updateProperties } from "../../model/properties.ts";
+import {
+  deletionOf,
+  indivisibleKindOf,
+  type Piece,
+  piecesOf,
+  plainTextOf,
+} from "../../model/pieces.ts";
+import { updateMark, updateProperties } from "../../model/properties.ts";
 import { mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { declarations } from "../../xml/namespaces.ts";
@@ -103,12 +110,14 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
       .filter((piece) => piece.text !== "" && outside(piece))
       .every((piece) => deletionOf(piece) || isHidden(state, paragraph, piece));
   const isFirstWhole = isUnseen(first, ({ begin }) => begin < first.begin);
-  const isLastWhole = isUnseen(last, ({ end }) => end > last.end);
+  // A selection that only reaches the start of struck text takes nothing of that paragraph.
+  const isLastReached = last.end > 0 || plainTextOf(last.paragraph) === "";
+  const isLastWhole = isLastReached && isUnseen(last, ({ end }) => end > last.end);
   const isWholeOrOneOfSeveral = first !== last || (isFirstWhole && isLastWhole);
   return {
     state,
     part: mustLocate(state, first.paragraph.key).part.name,
-    blocks: whole.with(-1, withoutSection(whole.at(-1)!)),
+    blocks: whole.with(-1, withoutMark(whole.at(-1)!)),
     startsWhole: isFirstWhole && isWholeOrOneOfSeveral,
     endsWhole: isLastWhole && isWholeOrOneOfSeveral,
     cells: cellsOfRow(state, blocks),
@@ -172,7 +181,11 @@ function withoutAll(block: XmlElement, elements: ReadonlySet<XmlElement>): XmlEl
   return transformed(block, (each) => (elements.has(each) ? [] : each));
 }
 
-/** The end of a section belongs to the paragraph's mark, which stays when the last paragraph is cut. */
+/** The last block without the end of a section and the tracked changes of its mark, which stays when it is cut. */
+function withoutMark(block: XmlElement): XmlElement {
+  return block.name === "w:p" ? updateMark(withoutSection(block), untrackedProperties) : block;
+}
+
 export function withoutSection(block: XmlElement): XmlElement {
   if (!sectionOf(block)) return block;
   return updateProperties(block, "w:pPr", (properties) => without(properties, "w:sectPr"));
