@@ -404,6 +404,37 @@ test.each<EditorMode>(["edit", "review"])(
   },
 );
 
+test.each<[string, EditorMode, Place]>([
+  ["a heading", "edit", [0]],
+  ["a heading", "review", [0]],
+  ["a heading with its clause", "edit", [1]],
+  ["a heading with its clause", "review", [1]],
+])("%s keeps its style in the place of whole paragraphs in %s mode", async (_, mode, to) => {
+  const heading = paragraph("Rent", '<w:pStyle w:val="Heading1"/>');
+  const { document, session, select, copy } = await sessionOn(
+    [heading, paragraph("due"), paragraph("old"), paragraph("older"), paragraph("last")],
+    undefined,
+    mode,
+  );
+  const clip = copy([0, 0], to);
+  select([2, 0], [2 + to[0]]);
+  session.run(pasteClip(clip));
+  await decideAll(document, "accept");
+  expect((await markupOf(document)).match(/"Heading1"\/><\/pPr><r><t>Rent</g)).toHaveLength(2);
+});
+
+test("a line that somebody else proposes stays a proposal when a heading is pasted into it", async () => {
+  const { document, session, select, copy } = await sessionOn([
+    paragraph("Rent", '<w:pStyle w:val="Heading1"/>'),
+    paragraph([], '<w:rPr><w:ins w:id="3" w:author="Ann"/></w:rPr>'),
+    paragraph("last"),
+  ]);
+  const clip = copy([0, 0], [0]);
+  select([1]);
+  session.run(pasteClip(clip));
+  expect(await changesOf(document)).toEqual(["insertion Ann: "]);
+});
+
 test.each<[string, Place, Place, Place, string[], RegExp]>([
   [
     "a part of a heading joins the text around it",
