@@ -5,6 +5,7 @@ import { fieldPartOf, isFieldCode, type Leaf, liveTextOf, piecesOf } from "../mo
 import {
   type CellPlace,
   type CellRange,
+  calculationOf,
   cellRowsOf,
   cellsNamedIn,
   cellsReadBy,
@@ -115,20 +116,16 @@ export function withFormulasPasted(
 
   const codes = formulasOf(state).flatMap((formula): NewCode[] => {
     const { key } = formula.field;
-    const places = formula.table && placesIn(formula.table);
-    const placeOf = (cell: number | undefined) => places?.get(cell ?? -1) ?? [];
-    const placeOfCopy = (cell: number) => placeOf(copyOfCell.get(cell));
+    const find = finderIn(formula.table);
+    const findCopy = (cell: number) => find(copyOfCell.get(cell) ?? -1);
     const original = known.get(copied.get(key) ?? key);
     if (!original) return [];
     if (copied.has(key)) {
-      const [byCopies, byOriginals] = [placeOfCopy, placeOf].map((find) =>
-        follower(original.table, (cell) => [find(cell)].flat()),
-      );
       const along = copiedAlong(original, formula);
-      // It shows what all of these cells together gave.
+      const followCopies = wholeFollower(original.table, findCopy);
+      const followOriginals = wholeFollower(original.table, find);
       const follow: Follower = (range) =>
-        along?.follow(range) ??
-        [byCopies!(range), byOriginals!(range)].find((each) => each && isAsLarge(each, range));
+        along?.follow(range) ?? followCopies(range) ?? followOriginals(range);
       const isLost =
         isPositional(original) &&
         !along?.keepsSides &&
@@ -139,8 +136,8 @@ export function withFormulasPasted(
     if (!original.table || !present?.table || !hasFollowed(original, present)) return [];
     const moved = movedBetween(original.table)(present.table);
     if (moved.length === 0) return [];
-    const find = (cell: number) => [placeOf(cell), placeOfCopy(cell)].flat();
-    return [[formula, codeBy(follower(original.table, find, moved), original, formula)]];
+    const findBoth = (cell: number) => [...find(cell), ...findCopy(cell)];
+    return [[formula, codeBy(follower(original.table, findBoth, moved), original, formula)]];
   });
   // The cells may have changed since they were copied.
   return withFormulasRenewed(withCodes(state, codes), (key) => known.get(copied.get(key) ?? -1));
@@ -158,16 +155,9 @@ export function formulasCopied(
   return formulasIn(copy).flatMap((formula) => {
     const original = known.get(formula.field.key);
     if (!original?.table || !formula.table || !hasOnlyCells(original)) return [];
-    const places = placesIn(formula.table);
-    if (isPositional(original) && places.size !== placesIn(original.table).size) return [];
-    const find = follower(original.table, (cell) => {
-      const place = places.get(cell);
-      return place ? [place] : [];
-    });
-    const follow: Follower = (range) => {
-      const followed = find(range);
-      return followed && isAsLarge(followed, range) ? followed : undefined;
-    };
+    if (isPositional(original) && placesIn(formula.table).size !== placesIn(original.table).size)
+      return [];
+    const follow = wholeFollower(original.table, finderIn(formula.table));
     const code = codeBy(follow, original, formula);
     return code === undefined ? [] : [[formula, code] as const];
   });
@@ -233,12 +223,7 @@ const followerBetween = cached((from: XmlElement) =>
         const place = places.get(key);
         return place?.row === row && place.column === column;
       });
-    return isSame
-      ? null
-      : follower(from, (key) => {
-          const place = places.get(key);
-          return place ? [place] : [];
-        });
+    return isSame ? null : follower(from, finderIn(to));
   }),
 );
 
@@ -281,7 +266,7 @@ function isBalance(formula: TableFormula): boolean {
   const cells = cellsNamedIn(formula);
   const row = placeOf(formula)?.row;
   return (
-    /^\s*=[^*/\\]*(?:\\|$)/.test(formula.field.code) &&
+    !/[*/]/.test(calculationOf(formula)) &&
     cells.some((each) => each.row === row) &&
     [-1, 1].some((step) => cellReadBeside(formula, step))
   );
@@ -333,10 +318,26 @@ function withNewRows(
   return { first: { ...first, row: top }, last: { ...last, row: bottom } };
 }
 
-function isAsLarge(a: CellRange, b: CellRange): boolean {
-  return (["row", "column"] as const).every(
-    (side) => a.last[side] - a.first[side] === b.last[side] - b.first[side],
-  );
+/** Finds the cells that are in a table. */
+function finderIn(table: XmlElement | undefined): PlaceFinder {
+  const places = table && placesIn(table);
+  return (key) => {
+    const place = places?.get(key);
+    return place ? [place] : [];
+  };
+}
+
+/** Follows only ranges that are as large as before. A copied formula shows what all cells together gave. */
+function wholeFollower(from: XmlElement | undefined, find: PlaceFinder): Follower {
+  const follow = follower(from, find);
+  return (range) => {
+    const followed = follow(range);
+    return followed && sizeOf(followed) === sizeOf(range) ? followed : undefined;
+  };
+}
+
+function sizeOf({ first, last }: CellRange): string {
+  return `${last.row - first.row} ${last.column - first.column}`;
 }
 
 /** `moved` are the rows of the earlier table that may have come to another place among the others. */

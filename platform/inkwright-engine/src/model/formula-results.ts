@@ -12,6 +12,7 @@ import {
 } from "./figures.ts";
 import { plainTextOf } from "./pieces.ts";
 import {
+  calculationOf,
   cellRowsOf,
   cellsNamed,
   cellsReadBy,
@@ -226,9 +227,9 @@ function isClear(formula: TableFormula, readCell: CellReader): boolean {
 }
 
 /** Whether a formula has a number such as "1,250" where "," isn't the decimal point of the table. */
-function hasThousandsOrDecimals({ field, table }: TableFormula): boolean {
-  const { point } = notationOf(table!);
-  const numbers = codeOf(field).matchAll(/(?<![\d.,])[1-9]\d{0,2}([.,])\d{3}(?!\d)/g);
+function hasThousandsOrDecimals(formula: TableFormula): boolean {
+  const { point } = notationOf(formula.table!);
+  const numbers = calculationOf(formula).matchAll(/(?<![\d.,])[1-9]\d{0,2}([.,])\d{3}(?!\d)/g);
   return numbers.some(([, sign]) => sign !== point);
 }
 
@@ -368,11 +369,6 @@ function decimalsOf(value: number): number {
   return [100, 10, 1].findIndex((unit) => cents % unit === 0);
 }
 
-/** What a formula calculates, without the picture of its result. */
-function codeOf({ code }: TableFormula["field"]): string {
-  return /^\s*=([^\\]*)/.exec(code)?.[1] ?? "";
-}
-
 /** A number, a cell or range, a word or a sign. */
 const TOKEN = /\d+(?:[.,]\d+)?|\.\d+|\p{L}[\p{L}\p{N}_]*(?::[a-z]+\d+)?|\S/giu;
 
@@ -385,7 +381,7 @@ function workOut(
   readCell: CellReader,
   notation: Notation,
 ): Result | undefined {
-  const code = codeOf(formula.field);
+  const code = calculationOf(formula);
   if (code.length > LONGEST_CODE) return undefined;
   const tokens = code.match(TOKEN) ?? [];
   let at = 0;

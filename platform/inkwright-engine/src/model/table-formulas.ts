@@ -108,6 +108,11 @@ function isFormula({ instruction }: ComputedField): boolean {
   return instruction.keyword === "=";
 }
 
+/** What a formula calculates, without the picture of its result and other switches. */
+export function calculationOf({ field }: TableFormula): string {
+  return /^\s*=([^\\]*)/.exec(field.code)?.[1] ?? "";
+}
+
 /** Whether a formula reads cells by where it stands itself, as in "=SUM(ABOVE)". */
 export function isPositional({ field }: TableFormula): boolean {
   return field.code.search(SIDE) >= 0;
@@ -187,17 +192,18 @@ export function withCells(
 }
 
 /** Whether a formula has only cells, numbers and functions, and so tells nothing else about its document. */
-export function hasOnlyCells({ field }: TableFormula): boolean {
-  const [, calculation, ...switches] = field.code.split(/^\s*=|\\/);
+export function hasOnlyCells(formula: TableFormula): boolean {
+  const calculation = calculationOf(formula);
+  const [, ...switches] = formula.field.code.split("\\");
   return (
-    /^[\p{L}\d\s.,;:+\-*/^()%<>=|]*$/u.test(calculation ?? "?") &&
+    /^[\p{L}\d\s.,;:+\-*/^()%<>=|]*$/u.test(calculation) &&
     unknownWordsIn(calculation).length === 0 &&
     switches.every((each) => /^(?:#[\s"#0x.,;%+\-()\p{Sc}]*|\*\s*mergeformat\s*)$/iu.test(each))
   );
 }
 
 /** The words in a formula that stand for no function and no cells. They may name bookmarks. */
-function unknownWordsIn(calculation = ""): string[] {
+function unknownWordsIn(calculation: string): string[] {
   const words = calculation.match(/[\p{L}\p{N}_]*\p{L}[\p{L}\p{N}_]*/gu) ?? [];
   return words.filter(
     (word) =>
@@ -205,9 +211,9 @@ function unknownWordsIn(calculation = ""): string[] {
   );
 }
 
-const bookmarksNamedIn = cached(({ field: { code } }: TableFormula): readonly string[] => {
-  if (code.length > LONGEST_CODE) return [];
-  return unknownWordsIn(code.split(/^\s*=|\\/)[1]).map((word) => word.toLowerCase());
+const bookmarksNamedIn = cached((formula: TableFormula): readonly string[] => {
+  if (formula.field.code.length > LONGEST_CODE) return [];
+  return unknownWordsIn(calculationOf(formula)).map((word) => word.toLowerCase());
 });
 
 /** The cells and ranges that a code names. */
