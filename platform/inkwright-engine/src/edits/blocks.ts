@@ -38,6 +38,7 @@ import {
 } from "./joins.ts";
 import { leavesCutAt, paragraphBuilder, renumbered } from "./leaves.ts";
 import { startsOfLostRows, withMergesRestarted } from "./merges.ts";
+import { rangeMarkedBy } from "./moved-ranges.ts";
 import type { Replacement } from "./rewrite.ts";
 import { indexOutsideControls, slotAt } from "./slots.ts";
 
@@ -101,12 +102,9 @@ export function splitParagraph(
 /** The markers in front of all text, without those of ranges that end in the text. */
 function markersInFront(leaves: readonly Leaf[]): Leaf[] {
   const count = leaves.findIndex(({ element: each, wrappers }) => !isMarker(each) || wrappers[0]);
-  const rangeOf = ({ element: marker }: Leaf) =>
-    `${marker.name.replace(/(Start|End)$/, "")} ${marker.attributes["w:id"]}`;
-  const ended = new Set(
-    leaves.slice(count).flatMap((leaf) => (isMarker(leaf.element) ? rangeOf(leaf) : [])),
-  );
-  return leaves.slice(0, count).filter((leaf) => !ended.has(rangeOf(leaf)));
+  const rest = leaves.slice(count).filter(({ element: each }) => isMarker(each));
+  const ended = new Set(rest.map(({ element: each }) => rangeMarkedBy(each)));
+  return leaves.slice(0, count).filter(({ element: each }) => !ended.has(rangeMarkedBy(each)));
 }
 
 /**

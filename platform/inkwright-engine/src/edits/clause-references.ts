@@ -1,11 +1,13 @@
 // References to the numbers of clauses that go into another document together with them. The clauses may get other
 // numbers there, so the references go on following them.
 import { paragraphsOf } from "../model/blocks.ts";
+import { newBookmark } from "../model/bookmarks.ts";
 import { computedFieldsIn } from "../model/computed-fields.ts";
 import { type Leaf, piecesOf } from "../model/pieces.ts";
 import type { PackageState } from "../package/package.ts";
 import { element, type XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
+import { markerLeaf } from "./leaves.ts";
 import { bookmarkNamesOf } from "./moved-ranges.ts";
 
 /** What the references of a copy need there. */
@@ -50,11 +52,7 @@ export function clauseReferencesIn(
     fields,
     bookmarksIn(paragraph) {
       const id = ids.get(paragraph);
-      if (!id) return [];
-      const start = element("w:bookmarkStart", { "w:id": id, "w:name": nameOf(id) });
-      return [start, element("w:bookmarkEnd", { "w:id": id })].map((each) => {
-        return { element: each, run: null, wrappers: [], type: null, text: "" };
-      });
+      return id ? newBookmark(id, nameOf(id)).map(markerLeaf) : [];
     },
   };
 }

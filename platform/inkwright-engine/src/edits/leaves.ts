@@ -56,6 +56,11 @@ export function isBetweenRuns({ run, text, element }: Leaf): boolean {
   return !run && text === "" && element.name !== "w:r";
 }
 
+/** The start or end of a bookmark or comment, as it stands between runs. */
+export function markerLeaf(marker: XmlElement): Leaf {
+  return { element: marker, run: null, wrappers: [], type: null, text: "" };
+}
+
 /** Whether a content control that has these leaves has no text, but a place for it. */
 export function isPlaceForText(leaves: readonly Leaf[]): boolean {
   return leaves.some(isEmptied) && leaves.every((leaf) => isEmptied(leaf) || isBetweenRuns(leaf));

@@ -1,7 +1,7 @@
 // A clause that is moved while changes are tracked stands in two places until somebody decides. Its bookmark marks the
 // old one, and other programs remove it with that. So the new place has a bookmark of its own, and the references lead
 // there by tracked changes, too.
-import { bookmarkedParagraphs } from "../model/bookmarks.ts";
+import { bookmarkedParagraphs, newBookmark } from "../model/bookmarks.ts";
 import {
   type ComputedField,
   computedFieldsIn,
@@ -13,7 +13,7 @@ import { REFERENCES } from "../model/fields.ts";
 import { deletionOf, insertionOf, isInsertionMark, piecesOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
-import { cached, copyOf, element, type XmlElement } from "../xml/tree.ts";
+import { cached, copyOf, type XmlElement } from "../xml/tree.ts";
 import { bookmarkIdsFor, nameOf } from "./clause-references.ts";
 import { beginEditing, type Editing } from "./editing.ts";
 import { leavesAsField, leavesOfField, withLeaves } from "./leaves.ts";
@@ -63,8 +63,8 @@ export function withReferencesFollowing(before: PackageState, after: PackageStat
       if (!names.has(name)) return [];
       const id = newId();
       successors.set(name, { name: nameOf(id), editing: { ...editing, author, date } });
-      const own = element("w:bookmarkStart", { "w:id": id, "w:name": nameOf(id) });
-      return { ...range, start: own, ends: [element("w:bookmarkEnd", { "w:id": id })] };
+      const [own, end] = newBookmark(id, nameOf(id));
+      return { ...range, start: own, ends: [end] };
     });
     marked.set(place.key, withRangesAround(marked.get(place.key) ?? place, ranges, editing));
   }

@@ -26,7 +26,7 @@ import {
 } from "../xml/tree.ts";
 import { isMarker } from "./deletions.ts";
 import { beginEditing, type Editing } from "./editing.ts";
-import { withLeaves } from "./leaves.ts";
+import { markerLeaf, withLeaves } from "./leaves.ts";
 import { type Replacement, transformed, updateElement } from "./rewrite.ts";
 
 /** A piece of a document: blocks as they stand, or stood, in one of its parts. */
@@ -249,13 +249,10 @@ export function withRangesAround(
       ? pieces.findIndex(({ text, begin }) => text && begin >= last.index + last[0].length)
       : -1;
   });
-  const leafOf = (marker: XmlElement): Leaf => {
-    return { element: marker, run: null, wrappers: [], type: null, text: "" };
-  };
   const endsAt = (index: number) =>
-    (byEnd.get(index) ?? []).flatMap(({ ends }) => ends.map(leafOf));
+    (byEnd.get(index) ?? []).flatMap(({ ends }) => ends.map(markerLeaf));
   const leaves = pieces.flatMap((piece, index) => [...endsAt(index), piece]);
-  const starts = ranges.map(({ start }) => leafOf(start));
+  const starts = ranges.map(({ start }) => markerLeaf(start));
   return withLeaves(paragraph, [...starts, ...leaves, ...endsAt(-1)], editing);
 }
 

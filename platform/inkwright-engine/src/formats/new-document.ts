@@ -6,6 +6,7 @@ import { addPicture } from "../edits/pictures.ts";
 import { updateElement } from "../edits/rewrite.ts";
 import { ensureStyle } from "../edits/styles.ts";
 import { tableOf } from "../edits/tables.ts";
+import { newBookmark } from "../model/bookmarks.ts";
 import { LIST_LEVELS } from "../model/numbering.ts";
 import {
   bodyOf,
@@ -114,13 +115,7 @@ export function documentOfOutline(outline: readonly OutlineBlock[]): PackageStat
   }
 
   let bookmarkCount = 0;
-  const bookmarkOf = (name: string) => {
-    const id = String(++bookmarkCount);
-    return [
-      element("w:bookmarkStart", { "w:id": id, "w:name": name }),
-      element("w:bookmarkEnd", { "w:id": id }),
-    ];
-  };
+  const bookmarkOf = (name: string) => newBookmark(String(++bookmarkCount), name);
 
   function paragraphOf(paragraph: OutlineParagraph): XmlElement {
     const { spans, heading, item, isRightToLeft, bookmarks = [] } = paragraph;

@@ -239,12 +239,8 @@ function deletedBy(
   if (!record) return [];
   regions.delete(id);
   const change = changeOf(record);
-  const paragraphs = elementsOf(record).flatMap((each) => {
-    const isParagraph = ({ name }: XmlElement) => /^text:[hp]$/.test(name);
-    if (isParagraph(each)) return each;
-    return each.name === CHANGE_INFO ? [] : descendants(each, isParagraph);
-  });
-  return paragraphs
+  return descendants(record, ({ name }) => /^text:[hp]$/.test(name) || name === CHANGE_INFO)
+    .filter(({ name }) => name !== CHANGE_INFO)
     .flatMap((each, index) => [
       ...(index > 0 ? [{ text: "\n" }] : []),
       ...paragraphOf(each, styles, { regions: new Map() }).spans,

@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import { cached, type XmlElement } from "../xml/tree.ts";
+import { cached, element, type XmlElement } from "../xml/tree.ts";
 import { storyPartsOf } from "./parts.ts";
 import { deletionOf, type Piece, piecesOf } from "./pieces.ts";
 
@@ -28,6 +28,14 @@ export function bookmarkedParagraphs(
   };
   for (const { root } of storyPartsOf(state)) visit(root);
   return found;
+}
+
+/** The two ends of a new bookmark. */
+export function newBookmark(id: string, name: string): [start: XmlElement, end: XmlElement] {
+  return [
+    element("w:bookmarkStart", { "w:id": id, "w:name": name }),
+    element("w:bookmarkEnd", { "w:id": id }),
+  ];
 }
 
 /** The bookmarks of a paragraph and of the text boxes in it. */
