@@ -305,6 +305,17 @@ test.each<[string, (day: Day) => unknown, string[]]>([
     writeMonth("3.00"),
     ["0.00", "2.00", "7.00", "8.00", "14.00", "14.00"],
   ],
+  [
+    "is followed by an amount that is no balance",
+    (day) => {
+      day.goTo("August");
+      day.session.run(addRow("below"));
+      const row = cellRowsOf(formulasOf(day.session.snapshot.state)[0]!.table!)[5]!;
+      day.session.select(caretAt(paragraphsOf(row[3]!)[0]!.key, 0));
+      day.session.type("5.00");
+    },
+    ["0.00", "2.00", "3.00", "9.00", "9.00"],
+  ],
 ])("the balances of a ledger go on when a month %s", async (_, change, expected) => {
   for (const isTracked of [false, true]) {
     const total = ["Total", "", "", formula("=D5", "9.00")];

@@ -256,6 +256,7 @@ function balanceBeside(old: TableFormula, now: TableFormula) {
     const balances = [old, formulaAt(old.table, earlier), other].filter(
       (each) => each && isBalance(each),
     );
+    // An amount that goes on with no other itself, such as a fee in front of the total, is no balance.
     if (balances.length >= 2) return { earlier, place };
   }
   return undefined;
