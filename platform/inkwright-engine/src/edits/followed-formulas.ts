@@ -75,7 +75,7 @@ export function withFormulasFollowing(
  * A new formula that reads its own result by way of others becomes text. That happens to the tax of an invoice where it
  * is copied to the items.
  */
-export function withoutCircles(state: PackageState, before: PackageState): PackageState {
+function withoutCircles(state: PackageState, before: PackageState): PackageState {
   const known = formulasByKey(before);
   const added = formulasOf(state).filter(({ field }) => !known.has(field.key));
   return withCodes(

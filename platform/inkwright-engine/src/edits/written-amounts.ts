@@ -21,7 +21,7 @@ import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
 import { withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
-import { withFormulasFollowing, withoutCircles } from "./followed-formulas.ts";
+import { withFormulasFollowing } from "./followed-formulas.ts";
 import { leavesAsField, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 
@@ -56,7 +56,7 @@ export function withAmountsCalculated(
     }
   }
   if (written.size === 0) return after;
-  const calculated = withoutCircles(replaceElements(after, written), before);
+  const calculated = replaceElements(after, written);
   const joined = withFormulasFollowing(calculated, before);
   if (joined === calculated) return calculated;
   const findEarlier = formulasFrom(after);
