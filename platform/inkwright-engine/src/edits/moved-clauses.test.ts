@@ -141,6 +141,16 @@ test.each<[string, (reviewer: Reviewer) => unknown, string]>([
     "See 4 and 4, 5, Table 1",
   ],
   [
+    "copied, and then removed at its old place",
+    ({ cut, paste, session }) => {
+      const clip = cut(DEPOSIT, "Costs");
+      session.travel("undo");
+      paste(clip, "Rent");
+      cut(deposit(3), "Costs");
+    },
+    "See 1 and 1, 4, Table 1",
+  ],
+  [
     "moved to an empty line",
     ({ cut, paste }) => paste(cut(DEPOSIT), ""),
     "See 5 and 5, 4, Table 1",
@@ -253,6 +263,15 @@ test.each<[choices: Choice[], references: string, left: number]>([
   expect(await changesOf(document)).toHaveLength(left);
 });
 
+test("references whose changes were rejected stay as they are while somebody goes on writing", async () => {
+  const document = await openFixture(CONTRACT, PARTS);
+  const reviewer = reviewerOf(document);
+  moveDeposit(reviewer);
+  await decide(document, ["reject", REFERENCES]);
+  reviewer.write("Interest", "Term");
+  expect((await textsOf(document)).join()).toContain("See 2 and 2, 6,");
+});
+
 test("a reference to a removed clause doesn't lead to what stands beside the new place of its neighbour", async () => {
   const document = await openFixture(CONTRACT, PARTS);
   const reviewer = reviewerOf(document);
@@ -316,6 +335,32 @@ test("references to a clause that is moved from above a new one don't stay with 
     await decideAll(decided, decision);
     expect((await textsOf(await reopened(decided))).join()).toContain(references);
   }
+});
+
+test("references follow a clause that is moved although another one reads the same", async () => {
+  const clauses = ["Costs", "None", "Term", marked(1, run("None"))].map((each) => listItem(each));
+  const reference = paragraph(["See ", field("REF _Ref1 \\r", "4")]);
+  const document = await openFixture([...clauses, paragraph("End"), reference], PARTS);
+  const { cut, paste } = reviewerOf(document);
+  paste(cut("None", "End"), "Costs");
+  await decideAll(document, "accept");
+  expect((await textsOf(document)).at(-1)).toBe("See 1");
+});
+
+test("a reference to a removed title doesn't lead to another one below which its text was moved", async () => {
+  const [rent, fee] = ["The rent is paid each month.", "The tenant pays the fee of the agent."];
+  const clauses = ["Term", marked(1, run("Rent")), rent, "Costs", fee].map((each) =>
+    listItem(each),
+  );
+  const reference = paragraph(["See ", field("REF _Ref1 \\r", "2")]);
+  const document = await openFixture([...clauses, paragraph("End"), reference], PARTS);
+  const { cut, paste } = reviewerOf(document);
+  paste(cut("Costs", fee), "Term");
+  paste(cut(rent, "Costs"), "Term");
+  cut("Rent", rent);
+  expect((await textsOf(document)).at(-1)).toBe("See 4");
+  await decideAll(document, "accept");
+  expect((await textsOf(document)).at(-1)).toBe("See Error! Reference source not found.");
 });
 
 test("a clause that is reworded and then moved keeps its references when all is rejected", async () => {
