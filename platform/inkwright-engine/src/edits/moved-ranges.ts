@@ -77,6 +77,7 @@ export function movedRanges(
     const rest = now.get(range);
     if (before.get(range)?.count !== count || (rest && rest.end > rest.begin)) return false;
     if (range.startsWith("w:comment ") && !comments.has(range)) return false;
+    // It has lost all of its text. For one that had none, the text around it tells.
     if (!rest || end > begin) return true;
     isKept ??= isStillIn(blocks, earlier, later);
     return !isKept;
