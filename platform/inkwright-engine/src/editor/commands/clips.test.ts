@@ -1041,6 +1041,24 @@ test("a document that a web page put on the clipboard brings text, and nothing t
   expect(Object.values(saved).join("")).not.toMatch(/DDE|object|altChunk|c:\/|javascript|header/i);
 });
 
+test("the last text of a section that is moved up leaves the section its end", async () => {
+  const end = paragraph("thanks", "<w:sectPr/>");
+  const { document, session, select, cut } = await sessionOn([
+    paragraph("news"),
+    end,
+    paragraph("contacts"),
+  ]);
+  const clip = cut([1, 0], [2, 0]);
+  select([0, 0]);
+  session.run(pasteClip(clip));
+  expect((await markupOf(document)).match(/sectPr|\w+(?=<\/t>)/g)).toEqual([
+    "thanks",
+    "news",
+    "sectPr",
+    "contacts",
+  ]);
+});
+
 test("pictures that come along are stored once, and have ids of their own", async () => {
   const body = [paragraph([picture(), picture()]), paragraph(["a", picture()])];
   const source = await sessionOn(body);

@@ -36,7 +36,7 @@ import {
   without,
   type XmlElement,
 } from "../../xml/tree.ts";
-import { commonContainer, isWholeParagraph, takenStretches } from "./deleting.ts";
+import { commonContainer, isWholeParagraph, keptSectionEnd, takenStretches } from "./deleting.ts";
 import { caretAt, isCaret, isHidden, type Snapshot } from "./selection.ts";
 import { cellAt } from "./tables.ts";
 
@@ -114,10 +114,13 @@ export function clipOf(snapshot: Snapshot): Clip | undefined {
   const isLastReached = last.end > 0 || plainTextOf(last.paragraph) === "";
   const isLastWhole = isLastReached && isUnseen(last, ({ end }) => end > last.end);
   const isWholeOrOneOfSeveral = first !== last || (isFirstWhole && isLastWhole);
+  const sectionEnd = keptSectionEnd(state, first, last);
   return {
     state,
     part: mustLocate(state, first.paragraph.key).part.name,
-    blocks: whole.with(-1, withoutMark(whole.at(-1)!)),
+    blocks: whole
+      .map((block) => (block.key === sectionEnd?.key ? withoutSection(block) : block))
+      .with(-1, withoutMark(whole.at(-1)!)),
     startsWhole: isFirstWhole && isWholeOrOneOfSeveral,
     endsWhole: isLastWhole && isWholeOrOneOfSeveral,
     cells: cellsOfRow(state, blocks),
@@ -186,6 +189,7 @@ function withoutMark(block: XmlElement): XmlElement {
   return block.name === "w:p" ? updateMark(withoutSection(block), untrackedProperties) : block;
 }
 
+/** The end of a section belongs to the paragraph's mark, which can stay where the paragraph was cut. */
 export function withoutSection(block: XmlElement): XmlElement {
   if (!sectionOf(block)) return block;
   return updateProperties(block, "w:pPr", (properties) => without(properties, "w:sectPr"));

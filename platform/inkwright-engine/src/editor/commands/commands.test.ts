@@ -405,6 +405,60 @@ test.each([
   },
 );
 
+test.each<[string, [string, number], [string, number], string]>([
+  ["its last article", ["thanks", 0], ["contacts", 0], "title| news x| contacts"],
+  ["the end of its text", ["news", 2], ["contacts", 0], "title| nex| contacts"],
+  ["its end and more of the next one", ["thanks", 0], ["contacts", 7], "title| news x| s"],
+  ["all of it", ["news", 0], ["contacts", 0], "title| xcontacts"],
+  ["nothing but its end", ["thanks", 6], ["contacts", 0], "title| news thanksxcontacts"],
+])(
+  "a section keeps its columns as long as text of it stays, when one types over %s",
+  async (_, from, to, expected) => {
+    const columns = '<w:sectPr><w:cols w:num="2"/></w:sectPr>';
+    for (const mode of ["edit", "review"] as const) {
+      const { document, session, at } = await sessionOn(
+        docxOf([
+          paragraph("title", "<w:sectPr/>"),
+          paragraph("news", "<w:keepNext/>"),
+          paragraph("thanks", `<w:jc w:val="center"/>${columns}`),
+          paragraph("contacts"),
+        ]),
+      );
+      session.setMode(mode);
+      session.select({ anchor: at(...from), head: at(...to) });
+      session.run(typeText("x"));
+      await decideAll(document, "accept");
+      const paragraphs = (await markupOf(document)).match(/<p>.*?<\/p>/g)!;
+      const texts = paragraphs.map(
+        (each) => each.replace(/<[^>]*>/g, "") + (each.includes("sectPr") ? "|" : ""),
+      );
+      expect(texts.join(" "), mode).toBe(expected);
+    }
+  },
+);
+
+test.each([
+  ["Backspace below", "contacts", "backward"],
+  ["Delete in", "", "forward"],
+] as const)(
+  "%s the empty line that ends a section takes the line, and only then its end",
+  async (_, words, direction) => {
+    const { document, session } = await sessionOn(
+      docxOf([paragraph("news"), paragraph("", "<w:sectPr/>"), paragraph("contacts")]),
+    );
+    const line = allParagraphsOf(session.snapshot.state).find(
+      (each) => plainTextOf(each) === words,
+    )!;
+    session.select(caretAt(line.key, 0));
+    session.run(deleteBeside(direction, "character"));
+    expect(await markupOf(document)).toMatch(
+      /^<p><pPr><sectPr\/><\/pPr>.*news.*<\/p><p>.*contacts/,
+    );
+    session.run(deleteBeside("backward", "character"));
+    expect(await textsOf(document)).toEqual(["newscontacts"]);
+  },
+);
+
 test("text is typed into a form field that another program has left empty", async () => {
   const form = "<w:sdt><w:sdtPr/><w:sdtContent><w:r><w:rPr/></w:r></w:sdtContent></w:sdt>";
   const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, "."])));

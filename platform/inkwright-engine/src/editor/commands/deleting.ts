@@ -7,7 +7,7 @@ import { isStoryContainer } from "../../edits/joins.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { replaceElements, updateElement } from "../../edits/rewrite.ts";
 import type { Anchor } from "../../model/anchors.ts";
-import { blocksOf, paragraphsOf } from "../../model/blocks.ts";
+import { blocksOf, paragraphsOf, sectionOf } from "../../model/blocks.ts";
 import { fieldPartsAcross } from "../../model/fields.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import {
@@ -119,7 +119,8 @@ export function deleteSelection(
 
   const inTables = new Set(passed?.tables.flatMap((table) => paragraphsOf(table)));
   const outside = stretches.filter(({ paragraph }) => !inTables.has(paragraph));
-  const reached = outside.at(-1) ?? last;
+  const reached =
+    stretches.find(({ paragraph }) => paragraph === passed?.sectionEnd) ?? outside.at(-1) ?? last;
   const start = outside.find(({ paragraph }) => locate(state, paragraph.key));
   if (!start) return { state, selection: mapSelection(snapshot.state, state, snapshot.selection) };
   const end =
@@ -221,10 +222,18 @@ function deleteMarkBeside(
     const shorter = withoutBlock(paragraph);
     return { state: shorter, selection: mapSelection(state, shorter, snapshot.selection) };
   }
-  const selection = {
-    anchor: { key: first.key, offset: plainTextOf(first).length },
-    head: { key: second.key, offset: 0 },
-  };
+  const between = (above: XmlElement, below: XmlElement) => ({
+    anchor: { key: above.key, offset: plainTextOf(above).length },
+    head: { key: below.key, offset: 0 },
+  });
+  const above = blocks[index - 1];
+  const isEmptyEnd = sectionOf(first) && plainTextOf(first) === "";
+  if (isEmptyEnd && above?.name === "w:p" && !sectionOf(above) && !isMarkDeleted(above)) {
+    // The section ends with the line above from then on: nobody sees more than an empty line go.
+    const shorter = deleteSelection({ state, selection: between(above, first) }, editing);
+    return { state: shorter.state, selection: caretAt(second.key, 0) };
+  }
+  const selection = between(first, second);
   // The empty paragraph is deleted, not the mark before it: accepting a deleted mark would give the
   // text above the formatting of the empty paragraph.
   if (
@@ -260,24 +269,56 @@ export function isWholeParagraph({ paragraph, begin, end }: Anchor): boolean {
 
 /** What a selection of several paragraphs takes away of the container around it. */
 function passedBlocks(state: PackageState, first: Anchor, last: Anchor, takesLastTable: boolean) {
-  const { container, from, to } = commonContainer(state, first, last);
-  const blocks = blocksOf(container);
-  const start = blocks.findIndex((block) => from.includes(block));
-  const end = blocks.findIndex((block) => to.includes(block));
+  const { container, blocks, start, end } = reachedBlocks(state, first, last);
   const passed = blocks.slice(start, end);
   const paragraphs = passed.filter(({ name }) => name === "w:p");
   const tables = passed.filter(
     (each, index) => each.name === "w:tbl" && (index > 0 || startsWith(each, first)),
   );
+  const sectionEnd = keptSectionEnd(state, first, last);
   const table = blocks[end]!;
   const goesToo =
     takesLastTable &&
     table.name === "w:tbl" &&
     endsWith(table, last) &&
     (start < end || startsWith(table, first));
-  if (!goesToo) return { container, tables, paragraphs };
   // The caret needs a paragraph before the table.
-  return { container, tables: [...tables, table], paragraphs: paragraphs.slice(0, -1) };
+  const marks = goesToo ? paragraphs.slice(0, -1) : paragraphs;
+  return {
+    container,
+    tables: goesToo ? [...tables, table] : tables,
+    marks: marks.filter((each) => each !== sectionEnd),
+    sectionEnd,
+  };
+}
+
+/**
+ * The paragraph that ends the section in which a selection begins, if text of that section stays above. Without its
+ * end, that text would get the columns and pages of the next section. Only who deletes nothing else wants that.
+ */
+export function keptSectionEnd(
+  state: PackageState,
+  first: Anchor,
+  last: Anchor,
+): XmlElement | undefined {
+  const { blocks, start, end } = reachedBlocks(state, first, last);
+  const passed = blocks.slice(start, end);
+  const isAlone =
+    passed.length === 1 && first.begin === plainTextOf(first.paragraph).length && last.end === 0;
+  const [block, above] = [passed[0], blocks[start - 1]];
+  if (!block || isAlone) return undefined;
+  const startsBlock = block.name === "w:tbl" ? startsWith(block, first) : first.begin === 0;
+  const startsSection = startsBlock && (!above || sectionOf(above));
+  return startsSection ? undefined : passed.find(sectionOf);
+}
+
+/** The blocks of the container around a selection, and which of them it reaches first and last. */
+function reachedBlocks(state: PackageState, first: Anchor, last: Anchor) {
+  const { container, from, to } = commonContainer(state, first, last);
+  const blocks = blocksOf(container);
+  const start = blocks.findIndex((block) => from.includes(block));
+  const end = blocks.findIndex((block) => to.includes(block));
+  return { container, blocks, start, end };
 }
 
 function startsWith(table: XmlElement, { paragraph, begin }: Anchor): boolean {
@@ -295,18 +336,18 @@ function deleteBetween(
   state: PackageState,
   first: Anchor,
   last: Anchor,
-  { container, tables, paragraphs }: ReturnType<typeof passedBlocks>,
+  { container, tables, marks, sectionEnd }: ReturnType<typeof passedBlocks>,
   editing: Editing,
 ): PackageState {
   const keysOf = (blocks: readonly XmlElement[]) => new Set(blocks.map(({ key }) => key));
   const joined = updateElement(state, container.key, (old) =>
-    deleteMarks(deleteBlocks(old, keysOf(tables), editing), keysOf(paragraphs), editing),
+    deleteMarks(deleteBlocks(old, keysOf(tables), editing), keysOf(marks), editing),
   );
-  const keepsLook = first.begin > 0 && !locate(joined, last.paragraph.key);
-  return keepsLook
-    ? updateElement(joined, first.paragraph.key, (old) =>
-        withPropertiesOf(first.paragraph, old, editing),
-      )
+  if (first.begin === 0 && !sectionEnd) return joined;
+  const ends = [first.paragraph, sectionEnd ?? last.paragraph];
+  const [left, other] = ends.filter(({ key }) => locate(joined, key));
+  return left && !other
+    ? updateElement(joined, left.key, (old) => withPropertiesOf(first.paragraph, old, editing))
     : joined;
 }
 
