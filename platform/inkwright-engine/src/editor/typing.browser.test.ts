@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { cdp } from "vitest/browser";
+import { cdp, page } from "vitest/browser";
 import { storeOf } from "../document/document.ts";
 import {
   changesOf,
@@ -590,6 +590,17 @@ test("a word with a phonetic guide is not cut by typing, deleting or composing, 
   mounted.select([0, 0], [0, 2]);
   await press("x");
   expect(await textsOf(mounted.document)).toEqual(["xを"]);
+});
+
+test("a column break is told from an empty line, and one types on both sides of it", async () => {
+  const columnBreak = '<w:r><w:br w:type="column"/></w:r>';
+  const { document, select } = await mountEditor(
+    docxOf([paragraph("above"), paragraph(["left", columnBreak, "right"])]),
+  );
+  await expect.element(page.getByRole("separator", { name: "Column break" })).toBeVisible();
+  select([0, 5]);
+  await press("{ArrowDown}{End}1{ArrowDown}{End}2");
+  expect(await textsOf(document)).toEqual(["above", "left1\nright2"]);
 });
 
 test("a body without a paragraph can be typed in, and undoing restores its bytes", async () => {

@@ -107,8 +107,11 @@ function inlineNode(piece: Piece, context: StoryContext, noteNumbers: string[]):
     case "tab":
       return schema.node("tab");
     case "line-break":
-    case "column-break":
       return schema.node("lineBreak");
+    case "column-break":
+      return object({
+        dom: { class: "column-break", role: "separator", "aria-label": "Column break" },
+      });
     case "page-break":
       return object({
         dom: { class: "page-break", role: "separator", "aria-label": "Page break" },
