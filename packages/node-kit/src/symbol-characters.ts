@@ -1,5 +1,10 @@
 /** What the private-use characters of common symbol fonts show. */
 const SYMBOLS: Record<string, string> = {
+  "\uf022": "✂",
+  "\uf028": "☎",
+  "\uf029": "✆",
+  "\uf02a": "✉",
+  "\uf04a": "☺",
   "\uf0b7": "•",
   "\uf0a7": "▪",
   "\uf0d8": "➢",
@@ -15,6 +20,7 @@ const SYMBOLS: Record<string, string> = {
   "\uf0fe": "☑",
   "\uf0fd": "☒",
   "\uf0e0": "→",
+  "\uf0e8": "➔",
   "\uf02d": "−",
   "\uf0a3": "≤",
   "\uf0b3": "≥",

@@ -170,6 +170,13 @@ test("signs and Greek letters from symbol fonts are read as such", async () => {
   expect(await textsOf(await open(docxOf(paragraph(runs))))).toEqual(["β≥µ•\uf06d"]);
 });
 
+test("copies have the signs that a letterhead takes from a symbol font", async () => {
+  const phone = '<w:r><w:sym w:font="Wingdings" w:char="F028"/></w:r>';
+  const letter = run("\uf02a", '<w:rFonts w:ascii="Wingdings" w:hAnsi="Wingdings"/>');
+  const document = await open(docxOf(paragraph([phone, " 555 0183 ", letter, " 79102 Freiburg"])));
+  expect(await markdownOf(document)).toBe("☎ 555 0183 ✉ 79102 Freiburg\n");
+});
+
 test("a Markdown copy has no codes for the spaces around words", async () => {
   const document = await open(
     docxOf([
