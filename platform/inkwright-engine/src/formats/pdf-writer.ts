@@ -21,6 +21,7 @@ import {
 import { isAlike, isDark, type Rgb } from "../model/colors.ts";
 import { type Cut, type Extent, turnedSize } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
+import { redrawnPicture } from "../model/redrawn-picture.ts";
 import type { Frame, Stroke, TextLook } from "./looks.ts";
 import {
   flattened,
@@ -184,7 +185,7 @@ function withTitles(
   return titles.length > 0 ? { ...paragraph, spans: [...paragraph.spans, ...titles] } : paragraph;
 }
 
-/** The pictures by their bytes, without those that a PDF can't hold. */
+/** The pictures by their bytes. A PDF holds only two formats, so those in others are drawn anew. */
 async function picturesFor(
   pdf: PDFDocument,
   paragraphs: readonly OutlineParagraph[],
@@ -195,9 +196,12 @@ async function picturesFor(
     [...spans, ...floats].flatMap(({ picture }) => picture ?? []),
   )) {
     const format = imageInfoOf(bytes)?.extension;
-    if (pictures.has(bytes) || (format !== "png" && format !== "jpeg")) continue;
+    if (pictures.has(bytes) || !format) continue;
     await takeTurns();
-    const embedded = format === "png" ? pdf.embedPng(bytes) : pdf.embedJpg(bytes);
+    const isKept = format === "png" || format === "jpeg";
+    const kept = isKept ? bytes : await redrawnPicture(bytes, { type: "image/png" });
+    if (!kept) continue;
+    const embedded = format === "jpeg" ? pdf.embedJpg(kept) : pdf.embedPng(kept);
     const picture = await embedded.catch(() => undefined);
     if (picture) pictures.set(bytes, picture);
   }

@@ -1,4 +1,5 @@
 import { imageInfoOf } from "../../model/image-info.ts";
+import { redrawnPicture } from "../../model/redrawn-picture.ts";
 
 const JPEG_QUALITY = 0.95;
 
@@ -8,12 +9,5 @@ const JPEG_QUALITY = 0.95;
  */
 export async function uprightPicture(bytes: Uint8Array): Promise<Uint8Array> {
   if (imageInfoOf(bytes)?.isUpright !== false) return bytes;
-  const photo = new Blob([bytes as Uint8Array<ArrayBuffer>]);
-  const bitmap = await createImageBitmap(photo).catch(() => undefined);
-  if (!bitmap) return bytes;
-  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
-  canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
-  bitmap.close();
-  const upright = await canvas.convertToBlob({ type: "image/jpeg", quality: JPEG_QUALITY });
-  return upright.bytes();
+  return (await redrawnPicture(bytes, { type: "image/jpeg", quality: JPEG_QUALITY })) ?? bytes;
 }
