@@ -299,6 +299,21 @@ test("a PDF copy has the letters of every script that the machine has a font for
   expect(await withPdf(copy, pageTexts)).toEqual([expect.stringMatching("Аренда")]);
 });
 
+test("who sends a PDF copy is told that it lacks an embedded table", async () => {
+  const table = `<w:r><w:object><v:shape style="width:300pt;height:90pt"/></w:object></w:r>`;
+  const statement = docxOf([paragraph("Your costs:"), paragraph(table)]);
+  const { person, call } = await sitDownWith("costs.docx", statement);
+  const { window } = person.app;
+  await person.startJob(call("open_document"));
+  const editor = await editorShowing(person, "Your costs:");
+  await editor.getByRole("button", { name: "More tools" }).click();
+  await editor.getByRole("button", { name: "Download" }).click();
+  await editor.getByRole("menuitem", { name: "Download PDF" }).click();
+  await window.getByRole("button", { name: "Save", exact: true }).click();
+  await window.getByRole("button", { name: "OK" }).click();
+  await editor.getByRole("alert").getByText("The PDF has gaps").waitFor();
+});
+
 test("the name of a copy that is typed at once isn't written into the document", async () => {
   const { person, folder, file, call } = await sitDownWith("lease.docx", docxOf(CLAUSES[0]!));
   const { window } = person.app;

@@ -1,9 +1,12 @@
 import { shortcutLabel } from "@kyr/node-kit/key-chord.ts";
 import { type ExportFormat, exportFile } from "../../formats/formats.ts";
+import { hasUndrawable } from "../../formats/undrawable.ts";
 import { deleteSelection } from "../commands/deleting.ts";
 import { isCaret } from "../commands/selection.ts";
 import type { EditorMode } from "../commands/session.ts";
 import { type Action, type ActionContext, commandAction } from "./action.ts";
+
+const BETWEEN_DIALOGS_MS = 500;
 
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 2, 3];
 
@@ -123,6 +126,18 @@ function download(name: string, format: ExportFormat): Action {
       link.href = URL.createObjectURL(new Blob([bytes]));
       link.click();
       URL.revokeObjectURL(link.href);
+      if (format !== "pdf" || !hasUndrawable(store.state)) return;
+      await backFromDialogs();
+      throw new Error(
+        "The PDF has gaps, because some charts, embedded tables or pictures of other programs can't be drawn here. A DOCX copy has them.",
+      );
     },
   };
+}
+
+/** Resolves once the host's dialogs for a copy no longer lie over the page. One may follow another. */
+async function backFromDialogs(): Promise<void> {
+  await new Promise((resolve) => addEventListener("focus", resolve, { once: true }));
+  do await new Promise((resolve) => setTimeout(resolve, BETWEEN_DIALOGS_MS));
+  while (!document.hasFocus());
 }
