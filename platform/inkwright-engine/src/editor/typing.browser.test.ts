@@ -474,6 +474,13 @@ test("from the start of a line, the arrow keys get into the first column of a ta
   expect(await textsOf(document)).toEqual(["above", "xa1", "b1", "ya2", "b2", "zbelow"]);
 });
 
+test("the arrow keys get into new lines above the caret at once", async () => {
+  const { document, select } = await mountEditor(docxWith("title", "clause"));
+  select([1, 0]);
+  await press("{Enter}{Enter}{ArrowUp}{ArrowUp}new");
+  expect(await textsOf(document)).toEqual(["title", "new", "", "clause"]);
+});
+
 test("undoing what another has changed brings it into view", async () => {
   const { document, select, paragraphs } = await mountEditor(
     docxWith(...Array.from({ length: 200 }, (_, index) => `paragraph ${index}`)),
