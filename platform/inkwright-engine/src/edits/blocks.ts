@@ -26,7 +26,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { deleteContent, isMarker } from "./deletions.ts";
-import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
+import { type Editing, isOwnMark, markLike, revisionMark } from "./editing.ts";
 import { afterContentChange } from "./enclosures.ts";
 import { hasOwnMark } from "./formatting.ts";
 import {
@@ -246,15 +246,6 @@ export function withInsertedMark(
   return updateMark(paragraph, (properties) =>
     withProperty(properties, "w:ins", markLike("w:ins", editing, beside)),
   );
-}
-
-/**
- * A new mark reuses the date of an adjacent mark by the same author, so that both form one
- * revision.
- */
-function markLike(name: string, editing: Editing, beside: XmlElement | undefined): XmlElement {
-  const date = isOwnMark(beside, name, editing) ? beside?.attributes["w:date"] : undefined;
-  return revisionMark(name, { ...editing, date: date ?? editing.date });
 }
 
 function ownInsertionAt(

@@ -1,8 +1,8 @@
 import { COMMENT_MARKERS } from "../model/comments.ts";
 import {
-  deletionOf,
   fieldPartOf,
   insertionOf,
+  isDeletionMark,
   isRangeMarker,
   type Leaf,
   piecesOf,
@@ -53,9 +53,11 @@ export function deleteRange(
         ? { ...leaf, ...NO_TEXT, wrappers: withoutRevisionMarks(leaf.wrappers) }
         : [];
     }
-    if (deletionOf(leaf) || isEmptied(leaf)) return leaf;
+    const last = leaf.wrappers.at(-1);
+    const outer = isOwnMark(last, "w:del", editing) ? leaf.wrappers.slice(0, -1) : leaf.wrappers;
+    if (outer.some(isDeletionMark) || isEmptied(leaf)) return leaf;
     mark ??= revisionMark("w:del", editing);
-    return { ...leaf, wrappers: [...leaf.wrappers, mark] };
+    return { ...leaf, wrappers: [...outer, mark] };
   });
   const shorter = withLeaves(paragraph, rest, editing);
   const isBare = removed > 0 && rest.every(({ text }) => text === "");

@@ -86,6 +86,19 @@ export function isOwnMark(
 }
 
 /**
+ * A new mark reuses the date of an adjacent mark by the same author, so that both form one
+ * revision.
+ */
+export function markLike(
+  name: string,
+  editing: Editing,
+  beside: XmlElement | undefined,
+): XmlElement {
+  const date = isOwnMark(beside, name, editing) ? beside?.attributes["w:date"] : undefined;
+  return revisionMark(name, { ...editing, date: date ?? editing.date });
+}
+
+/**
  * Returns `changed`, with a record of the `old` properties when changes are tracked. An existing
  * record is kept, except that the author's own is removed when the properties match it again.
  */

@@ -25,7 +25,7 @@ import {
   type XmlElement,
 } from "../xml/tree.ts";
 import { deleteRange, doomedLeaves, type Edited, isMarker } from "./deletions.ts";
-import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
+import { type Editing, isOwnMark, markLike } from "./editing.ts";
 import { bindingOf, holdsValue, showsPlaceholder } from "./enclosures.ts";
 import { HIDING_PROPERTIES, type PropertiesChange, untrackedProperties } from "./formatting.ts";
 import {
@@ -320,7 +320,8 @@ function insertAt(
   const begin = offsetsOf(leaves)[index]!;
   if (content.length === 0) return { paragraph, range: { begin, end: begin } };
 
-  const wrappers = editing.author === null ? outer : inOwnInsertion(outer, leaves, index, editing);
+  const wrappers =
+    editing.author === null ? outer : inOwnInsertion(paragraph, outer, leaves, index, editing);
   const isOutsideLink =
     slot.leftField || source?.wrappers.some((each) => isLink(each) && !outer.includes(each));
   const inherited = inheritedProperties(paragraph, leaves, index, source);
@@ -382,8 +383,9 @@ function hasWrappers(leaf: Leaf | undefined, wrappers: readonly XmlElement[]): l
   );
 }
 
-/** New text extends the author's own insertion beside it, or starts one. */
+/** New text extends the author's own insertion beside it, which may be the paragraph's mark, or starts one. */
 function inOwnInsertion(
+  paragraph: XmlElement,
   outer: readonly XmlElement[],
   leaves: readonly Leaf[],
   index: number,
@@ -394,7 +396,9 @@ function inOwnInsertion(
     if (mark && isOwnMark(mark, "w:ins", editing) && hasWrappers(leaf, [...outer, mark]))
       return leaf.wrappers;
   }
-  return [...outer, revisionMark("w:ins", editing)];
+  const isAtEnd = !leaves.slice(index).some(hasWidth);
+  const mark = isAtEnd ? child(markPropertiesOf(paragraph), "w:ins") : undefined;
+  return [...outer, markLike("w:ins", editing, mark)];
 }
 
 /**

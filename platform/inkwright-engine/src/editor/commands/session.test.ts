@@ -7,6 +7,7 @@ import { plainTextOf } from "../../model/pieces.ts";
 import { locate } from "../../model/stories.ts";
 import { isSamePackage } from "../../package/package.ts";
 import {
+  changesOf,
   decideAll,
   edit,
   INVALID_MARKUP,
@@ -28,6 +29,15 @@ import { type EditorMode, Session } from "./session.ts";
 import { typeText } from "./typing.ts";
 
 const SEEDS = Array.from({ length: 200 }, (_, seed) => seed);
+
+/** Selects from one place to another, or puts the caret there. Places are a paragraph's index and an offset. */
+function select(session: Session, i: number, from: number, j = i, to = from): void {
+  const keys = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
+  session.select({
+    anchor: { key: keys[i]!, offset: from },
+    head: { key: keys[j]!, offset: to },
+  });
+}
 
 async function workRandomly(seed: number, mode: EditorMode) {
   const document = await open(mixedDocument());
@@ -213,13 +223,6 @@ test("undo doesn't write twice what others' version of the file has brought back
   const texts = ["Rent is due.", "No pets. No cats.", "Signed."].map((each) => paragraph(each));
   const body = [...texts, fee, paragraph("End.")];
   const start = async () => new Session(storeOf(await open(docxOf(body))));
-  const select = (session: Session, i: number, from: number, j = i, to = from) => {
-    const keys = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
-    session.select({
-      anchor: { key: keys[i]!, offset: from },
-      head: { key: keys[j]!, offset: to },
-    });
-  };
   const afterTakingIn = async (session: Session, newer: string[], way: "undo" | "redo") => {
     const document = await open(docxOf(newer));
     session.takeIn(storeOf(document));
@@ -236,6 +239,35 @@ test("undo doesn't write twice what others' version of the file has brought back
       await textsOf(await open(docxOf(theirs))),
     );
   }
+});
+
+test("what one author deletes or adds of a paragraph is one change, however long it takes", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const document = await open(docxOf(["old red clause", "Title"].map((text) => paragraph(text))));
+  const session = new Session(storeOf(document));
+  session.setMode("review");
+  const work = [
+    () => select(session, 0, 4, 0, 7),
+    () => session.run(deleteSelection),
+    () => select(session, 0, 11, 0, 14),
+    () => session.run(deleteSelection),
+    () => select(session, 0, 0, 1, 0),
+    () => session.run(deleteSelection),
+    () => select(session, 1, 0),
+    () => session.breakParagraph(),
+    () => select(session, 1, 0),
+    () => session.type("new clause"),
+  ];
+  for (const step of work) {
+    step();
+    vi.advanceTimersByTime(3_600_000);
+  }
+  // When they have several times, other programs give the next paragraph the look of this one.
+  expect(await changesOf(document)).toEqual([
+    "deletion Anonymous: old red clause",
+    "insertion Anonymous: new clause",
+  ]);
 });
 
 test("what comes back stands in its own row, though others have written there and added a row above", async () => {
