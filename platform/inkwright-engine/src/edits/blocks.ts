@@ -65,7 +65,8 @@ export function insertBlocks(
 /**
  * Splits a paragraph. The first half gets the new mark; the second keeps the old one with its section
  * and id. A content control is never split, so the split may fall behind the offset. A first half that was
- * written in front of the paragraph leaves it the bookmarks and comments that begin with it.
+ * written in front of the paragraph leaves it the bookmarks and comments that begin with it. A proposed paragraph
+ * stays one with its mark when an empty one comes below it, because text written there must outlive its rejection.
  */
 export function splitParagraph(
   paragraph: XmlElement,
@@ -85,11 +86,20 @@ export function splitParagraph(
   const marked = withInsertedMark(shell, editing, ownInsertionAt(leaves, index, editing));
   const before = leaves.slice(0, index);
   const left = new Set(isNewInFront ? markersInFront(before) : []);
-  const first = build(
-    marked,
-    before.filter((leaf) => !left.has(leaf)),
-  );
-  const second = build(paragraph, [...left, ...leaves.slice(index)]);
+  const halves = [
+    build(
+      marked,
+      before.filter((leaf) => !left.has(leaf)),
+    ),
+    build(paragraph, [...left, ...leaves.slice(index)]),
+  ] as const;
+  const lastText = leaves.findLast(({ text }) => text !== "");
+  const isBelowProposal =
+    child(markPropertiesOf(paragraph), "w:ins") &&
+    lastText &&
+    insertionOf(lastText) &&
+    before.includes(lastText);
+  const [first, second] = isBelowProposal ? withMarksExchanged(halves) : halves;
   // The key follows the text, so that what points into the paragraph's start stays valid.
   return offset === 0 || isNewInFront
     ? [first, second]
@@ -97,6 +107,15 @@ export function splitParagraph(
         { ...first, key: second.key },
         { ...second, key: first.key },
       ];
+}
+
+/** Two paragraphs, each with the tracked insertion that the other one's mark has. */
+function withMarksExchanged([first, second]: readonly [XmlElement, XmlElement]) {
+  const withMarkOf = (paragraph: XmlElement, other: XmlElement) =>
+    updateMark(paragraph, (properties) =>
+      withProperty(properties, "w:ins", child(markPropertiesOf(other), "w:ins") ?? null),
+    );
+  return [withMarkOf(first, second), withMarkOf(second, first)] as const;
 }
 
 /** The markers in front of all text, without those of ranges that end in the text. */

@@ -3,6 +3,7 @@ import { instructionIn } from "../model/field-instructions.ts";
 import {
   deletionOf,
   fieldPartOf,
+  insertionOf,
   isDeletionMark,
   isLink,
   type Leaf,
@@ -12,6 +13,7 @@ import {
   markPropertiesOf,
   propertyValue,
   switchOf,
+  updateMark,
   updateProperties,
 } from "../model/properties.ts";
 import {
@@ -356,7 +358,14 @@ function insertAt(
   }));
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
-  const edited = withLeaves(paragraph, all, editing);
+  // Text that is written outright outlives the rejection of a proposed paragraph, so the paragraph has to, too.
+  const texts = leaves.filter(hasWidth);
+  const isProposed = texts.length > 0 && texts.every(insertionOf);
+  const lasting =
+    editing.author === null && isProposed
+      ? updateMark(paragraph, (properties) => without(properties, "w:ins"))
+      : paragraph;
+  const edited = withLeaves(lasting, all, editing);
   return { paragraph: edited, range: { begin, end: begin + length } };
 }
 

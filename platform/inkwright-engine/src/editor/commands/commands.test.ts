@@ -14,6 +14,7 @@ import {
   docxOf,
   field,
   guided,
+  inserted,
   listItem,
   NUMBERING,
   note,
@@ -101,6 +102,29 @@ test.each([
     "restart",
     "continue",
   ]);
+});
+
+test.each<["edit" | "review", string, [begin: number, end: number], Command[], string[]]>([
+  ["edit", "at the end of", [8, 8], [typeText(" mine")], [" mine"]],
+  ["edit", "within", [3, 3], [typeText("mine ")], ["mine "]],
+  ["edit", "over", [0, 8], [typeText("mine")], ["mine"]],
+  ["edit", "below", [8, 8], [breakParagraph, typeText("mine")], ["mine"]],
+  ["edit", "in lines behind", [8, 8], [pasteLines(["one", "two"])], ["one", "two"]],
+  ["review", "below", [8, 8], [breakParagraph, typeText("mine")], ["mine"]],
+])("in %s mode, what is written %s a proposed paragraph outlives its rejection", async (...row) => {
+  const [mode, , [begin, end], commands, left] = row;
+  const proposed = paragraph(
+    [inserted("proposed", ann(1))],
+    '<w:rPr><w:ins w:id="2" w:author="Ann"/></w:rPr>',
+  );
+  const { document, session, at } = await sessionOn(
+    docxOf([paragraph("before"), proposed, paragraph("Title", '<w:outlineLvl w:val="0"/>')]),
+  );
+  session.setMode(mode);
+  session.select({ anchor: at("proposed", begin), head: at("proposed", end) });
+  for (const command of commands) session.run(command);
+  await decideAll(document, "reject", "Ann");
+  expect(await textsOf(document)).toEqual(["before", ...left, "Title"]);
 });
 
 test.each(["edit", "review"] as const)(
