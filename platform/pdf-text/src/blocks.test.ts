@@ -68,6 +68,15 @@ test.each(DRAWING_ORDERS)("two columns of prose that are drawn %s stay two", asy
   ]);
 });
 
+test("a paragraph that ends at the edge stays apart from the next, if there is a little space below it", async () => {
+  const [first, second] = [
+    [...LEFT.slice(0, 2), "noticed and give notice to the landlord in writing."],
+    RIGHT,
+  ];
+  const page = [...column(72, 100, first), ...column(72, 100 + 14 * first.length + 4, second)];
+  expect(await textsOf(samplePdf([page]))).toEqual([first.join(" "), second.join(" ")]);
+});
+
 test("columns of German prose stay two though most lines begin with a noun, and lists stay side by side", async () => {
   const news = [
     "Das Sommerfest beginnt am Samstag um 14 Uhr im",

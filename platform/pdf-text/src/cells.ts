@@ -153,15 +153,20 @@ export function reachesOut(other: Piece, { left, right, size }: Piece): boolean 
 
 const LIST_ITEM = /^(?:[•◦▪‣●○·–—\uE000-\uF8FF-]|\(?(?:\d{1,3}|\p{L}|[ivxlc]+)[.)])\s+\S/iu;
 
-/** A paragraph begins with a list's mark, an indent, or after a line that stops short at a full stop. */
+/**
+ * A paragraph begins with a list's mark, an indent, or after a full stop where the line stops short or the next one
+ * is farther away than the last.
+ */
 function beginsParagraph(cell: Cell, piece: Piece): boolean {
   const above = cell.at(-1)!;
+  const step = above.baseline - (cell.at(-2)?.baseline ?? -Infinity);
+  const isFartherBelow = piece.baseline - above.baseline > 1.2 * step;
   const edge = Math.max(...[...cell.slice(-5), piece].map(({ right }) => right));
   const stopsShort = above.right < edge - 4 * above.size;
   const isIndented = cell.length > 1 && piece.left > above.left + piece.size;
   return (
     LIST_ITEM.test(piece.text) ||
     (isIndented && !readsOn(above, piece)) ||
-    (stopsShort && endsSentence(above))
+    ((stopsShort || isFartherBelow) && endsSentence(above))
   );
 }
