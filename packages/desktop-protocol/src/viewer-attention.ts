@@ -17,10 +17,10 @@ export const ViewerEventSchema = z.discriminatedUnion("type", [
 export type ViewerEvent = z.infer<typeof ViewerEventSchema>;
 export type ViewerPageReport = Extract<ViewerEvent, { type: "page-changed" }>["page"];
 
-/** What somebody has typed for a document, and where it belongs if they went to the start or end of the text before. */
+/** What somebody has typed for a document, and where it belongs if they went elsewhere before. */
 export const TypedPieceSchema = z.object({
   text: z.string(),
-  edge: z.enum(["start", "end"]).optional(),
+  place: z.enum(["start", "end", "search"]).optional(),
 });
 export type TypedPiece = z.infer<typeof TypedPieceSchema>;
 

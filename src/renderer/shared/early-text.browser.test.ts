@@ -1,6 +1,7 @@
+import type { ViewerHandle } from "@kyr/agent-ui/viewer/shared/viewer-handle.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
-import { EarlyText } from "./early-text.ts";
+import { EarlyText, writeTyped } from "./early-text.ts";
 
 function take(): EarlyText {
   const early = new EarlyText(document.body);
@@ -16,11 +17,23 @@ test("the text goes where the person had gone in it, and Backspace takes back on
   expect(early.take()).toEqual([
     { text: "My " },
     { text: "Dear Ben" },
-    { text: "Bye", edge: "end" },
+    { text: "Bye", place: "end" },
   ]);
   expect(early.isEmpty).toBe(true);
   await userEvent.keyboard("{Control>}{Home}{/Control}");
-  expect([early.isEmpty, early.take()]).toEqual([false, [{ text: "", edge: "start" }]]);
+  expect([early.isEmpty, early.take()]).toEqual([false, [{ text: "", place: "start" }]]);
+});
+
+test("words that are typed to be looked for come into the search, and not into the document", async () => {
+  const early = take();
+  const search = document.createElement("input");
+  document.body.append(search);
+  onTestFinished(() => search.remove());
+  const written: string[] = [];
+  await userEvent.keyboard("Dear{Control>}f{/Control}levy{Enter}");
+  const viewer = { write: (text: string) => written.push(text), find: () => search.focus() };
+  writeTyped(viewer as unknown as ViewerHandle, [...early.take(), { text: " on homes" }]);
+  expect([written, search.value]).toEqual([["Dear"], "levy on homes"]);
 });
 
 test("what an input method is still composing is waited for", async () => {

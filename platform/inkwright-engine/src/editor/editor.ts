@@ -149,6 +149,7 @@ export function createEditor(parent: HTMLElement, first: InkwrightDocument): Ink
         if (line) session.type(line);
       }
     },
+    find: () => workbench.openFind(),
     getSelectionContent() {
       if (!isDestroyed) surface.readSelection();
       return selectedText(session.snapshot) || null;

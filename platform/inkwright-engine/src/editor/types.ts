@@ -66,6 +66,8 @@ export interface InkwrightEditor {
   returnTo(place: number): void;
   /** Writes at the caret, or at the start or end of the text, as if the person typed it. */
   write(text: string, edge?: "start" | "end"): void;
+  /** Opens the search of the text. */
+  find(): void;
   /** The selected text without what is marked as deleted, or `null`. */
   getSelectionContent(options: { format: "text" }): string | null;
   /** Takes the comments that the person is still writing into the document. */

@@ -145,6 +145,7 @@ function handleOf(
     caretPlace: () => editor.caretPlace(),
     returnTo: (place) => editor.returnTo(place),
     write: (text, edge) => editor.write(text, edge),
+    find: () => editor.find(),
     showCitation: citations.show,
     destroy: () => installed.dispose(),
   };

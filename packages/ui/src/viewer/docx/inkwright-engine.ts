@@ -104,6 +104,8 @@ export interface InkwrightEditor {
   setActions(actions: readonly EditorAction[]): void;
   /** Writes at the caret, or at the start or end of the text, as if the person typed it. */
   write(text: string, edge?: "start" | "end"): void;
+  /** Opens the search of the text. */
+  find(): void;
   /** Brings the location into view. */
   navigateTo(location: DocumentLocation): Promise<{ ok: true } | Refusal>;
   /** Without a style, the engine draws its own highlight. */

@@ -186,6 +186,10 @@ export class Workbench {
     requestAnimationFrame(() => style.removeProperty("--block-visibility"));
   };
 
+  openFind(): void {
+    this.#find.open();
+  }
+
   #controls(): Controls {
     const dom = this.#dom;
     const session = this.#session;
@@ -193,7 +197,7 @@ export class Workbench {
     return {
       zoom: this.#desk,
       ask: (question) => this.#popups.ask(question, this.#caretRect()),
-      openFind: () => this.#find.open(),
+      openFind: () => this.openFind(),
       openPalette: () => {
         const { x, y, width } = this.#desk.dom.getBoundingClientRect();
         this.#popups.palette(this.catalogue.enabledItems(), new DOMRect(x + width / 2, y + 12));
