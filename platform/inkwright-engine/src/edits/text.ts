@@ -359,8 +359,7 @@ function insertAt(
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
   // Text that is written outright outlives the rejection of a proposed paragraph, so the paragraph has to, too.
-  const texts = leaves.filter(hasWidth);
-  const isProposed = texts.length > 0 && texts.every(insertionOf);
+  const isProposed = leaves.filter(hasWidth).every(insertionOf);
   const lasting =
     editing.author === null && isProposed
       ? updateMark(paragraph, (properties) => without(properties, "w:ins"))

@@ -423,7 +423,7 @@ test.each<[string, EditorMode, Place]>([
   expect((await markupOf(document)).match(/"Heading1"\/><\/pPr><r><t>Rent</g)).toHaveLength(2);
 });
 
-test("a line that somebody else proposes stays a proposal when a heading is pasted into it", async () => {
+test("a heading that is pasted into a line that somebody else proposes outlives its rejection", async () => {
   const { document, session, select, copy } = await sessionOn([
     paragraph("Rent", '<w:pStyle w:val="Heading1"/>'),
     paragraph([], '<w:rPr><w:ins w:id="3" w:author="Ann"/></w:rPr>'),
@@ -432,7 +432,8 @@ test("a line that somebody else proposes stays a proposal when a heading is past
   const clip = copy([0, 0], [0]);
   select([1]);
   session.run(pasteClip(clip));
-  expect(await changesOf(document)).toEqual(["insertion Ann: "]);
+  await decideAll(document, "reject", "Ann");
+  expect(await textsOf(document)).toEqual(["Rent", "Rent", "last"]);
 });
 
 test.each<[string, Place, Place, Place, string[], RegExp]>([
