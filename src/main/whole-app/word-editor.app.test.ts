@@ -299,10 +299,24 @@ test("a PDF copy has the letters of every script that the machine has a font for
   expect(await withPdf(copy, pageTexts)).toEqual([expect.stringMatching("Аренда")]);
 });
 
-test("who sends a PDF copy is told that it lacks an embedded table", async () => {
-  const table = `<w:r><w:object><v:shape style="width:300pt;height:90pt"/></w:object></w:r>`;
-  const statement = docxOf([paragraph("Your costs:"), paragraph(table)]);
-  const { person, call } = await sitDownWith("costs.docx", statement);
+test.each([
+  [
+    "an embedded table",
+    "costs.docx",
+    docxOf([
+      paragraph("Your costs:"),
+      paragraph(`<w:r><w:object><v:shape style="width:300pt;height:90pt"/></w:object></w:r>`),
+    ]),
+    "The PDF has gaps",
+  ],
+  [
+    "the letterhead of an RTF file",
+    "costs.rtf",
+    "{\\rtf1\\ansi{\\header Harbour Lettings\\par}Your costs:\\par}",
+    "if the RTF file has headers, footers or pictures, they are missing",
+  ],
+])("who sends a PDF copy is told that it lacks %s", async (_, name, statement, notice) => {
+  const { person, call } = await sitDownWith(name, statement);
   const { window } = person.app;
   await person.startJob(call("open_document"));
   const editor = await editorShowing(person, "Your costs:");
@@ -311,7 +325,7 @@ test("who sends a PDF copy is told that it lacks an embedded table", async () =>
   await editor.getByRole("menuitem", { name: "Download PDF" }).click();
   await window.getByRole("button", { name: "Save", exact: true }).click();
   await window.getByRole("button", { name: "OK" }).click();
-  await editor.getByRole("alert").getByText("The PDF has gaps").waitFor();
+  await editor.getByRole("alert").getByText(notice).waitFor();
 });
 
 test("the name of a copy that is typed at once isn't written into the document", async () => {

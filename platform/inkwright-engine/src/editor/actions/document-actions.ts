@@ -1,6 +1,6 @@
 import { shortcutLabel } from "@kyr/node-kit/key-chord.ts";
+import { copyGapsOf } from "../../formats/copy-gaps.ts";
 import { type ExportFormat, exportFile } from "../../formats/formats.ts";
-import { hasUndrawable } from "../../formats/undrawable.ts";
 import { deleteSelection } from "../commands/deleting.ts";
 import { isCaret } from "../commands/selection.ts";
 import type { EditorMode } from "../commands/session.ts";
@@ -126,11 +126,10 @@ function download(name: string, format: ExportFormat): Action {
       link.href = URL.createObjectURL(new Blob([bytes]));
       link.click();
       URL.revokeObjectURL(link.href);
-      if (format !== "pdf" || !hasUndrawable(store.state)) return;
+      const gaps = copyGapsOf(store, format);
+      if (!gaps) return;
       await backFromDialogs();
-      throw new Error(
-        "The PDF has gaps, because some charts, embedded tables or pictures of other programs can't be drawn here. A DOCX copy has them.",
-      );
+      throw new Error(gaps);
     },
   };
 }

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { storeOf } from "../document/document.ts";
+import { open } from "../testing/documents.ts";
+import { docxOf, paragraph, picture } from "../testing/docx-fixture.ts";
+import { copyGapsOf } from "./copy-gaps.ts";
+
+const FORMATS = ["docx", "pdf", "odt", "rtf", "markdown"] as const;
+const WITHOUT_PAGES = ["odt", "rtf", "markdown"];
+
+const letter = (content: string, header = "") =>
+  docxOf(paragraph(["See: ", content]), { header: paragraph(header) });
+const drawing = (kind: string) =>
+  `<w:r><w:drawing><wp:inline><a:graphic><a:graphicData uri="${kind}"/></a:graphic></wp:inline></w:drawing></w:r>`;
+const rtf = new TextEncoder().encode("{\\rtf1{\\header Our Lettings\\par}Dear tenant\\par}");
+
+test.each([
+  ["plain text", letter(""), []],
+  ["a letterhead", letter("", "Our Lettings"), WITHOUT_PAGES],
+  ["a letterhead in an RTF file", rtf, FORMATS],
+  ["a photo", letter(picture()), WITHOUT_PAGES],
+  [
+    "a picture of an unknown format",
+    letter(picture().replace('r:embed="picture"', 'r:embed="styles"')),
+    ["pdf", ...WITHOUT_PAGES],
+  ],
+  [
+    "an arrow",
+    letter(drawing("http://schemas.microsoft.com/office/word/2010/wordprocessingShape")),
+    [],
+  ],
+  [
+    "a chart",
+    letter(drawing("http://schemas.openxmlformats.org/drawingml/2006/chart")),
+    ["pdf", ...WITHOUT_PAGES],
+  ],
+  ["an embedded table", letter("<w:r><w:object/></w:r>"), ["pdf", ...WITHOUT_PAGES]],
+])("copies that lack %s are known", async (_, bytes, expected) => {
+  const store = storeOf(await open(bytes, ""));
+  expect(FORMATS.filter((format) => copyGapsOf(store, format))).toEqual(expected);
+});
