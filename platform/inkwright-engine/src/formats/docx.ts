@@ -15,7 +15,7 @@ export function checkedDocument(state: PackageState): PackageState {
   return state;
 }
 
-/** Converts a template or a macro-enabled document into a plain document. */
+/** Converts a template or a macro-enabled document into a plain document, also one that was only renamed. */
 export function asPlainDocument(state: PackageState): PackageState {
   const main = mainPartOf(state);
   return relationshipsOf(state, main)

@@ -436,16 +436,14 @@ test("text comes by lines, a picture as one image, and a nameless file by its fi
   ]);
 });
 
-test("a template becomes a plain document", async () => {
+test.each(["a.dotx", "renamed.docx"])("a template becomes a plain document: %s", async (name) => {
   const files = partsOf(docxOf(paragraph("a")));
   const template = zipOf({
     ...files,
     "[Content_Types].xml": files["[Content_Types].xml"]!.replace("document.main", "template.main"),
   });
   expect(
-    partsOf(await (await open(template, "a.dotx")).export({ format: "docx" }))[
-      "[Content_Types].xml"
-    ],
+    partsOf(await (await open(template, name)).export({ format: "docx" }))["[Content_Types].xml"],
   ).not.toContain("template");
 });
 

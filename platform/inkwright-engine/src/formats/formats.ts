@@ -59,7 +59,6 @@ const WRITERS: Record<Exclude<ExportFormat, "docx">, { label: string; write: Wri
 export async function importFile(bytes: Uint8Array, extension: string): Promise<Imported> {
   switch (extension) {
     case "docx":
-      return whole(checkedDocument(readPackage(bytes)));
     case "docm":
     case "dotx":
       return whole(asPlainDocument(checkedDocument(readPackage(bytes))));

@@ -9,6 +9,7 @@ export function withContentType(
   part: string,
   type: string | null,
 ): PackageState {
+  if (type !== null && contentTypeOf(state, part) === type) return state;
   const root = partXml(state, PART) ?? emptyTypes();
   const others = mapChildren(root, (entry) => (isAbout(entry, part) ? [] : entry));
   if (type === null) return withPartXml(state, PART, others);
