@@ -1,19 +1,20 @@
 import { COMMENT_MARKERS } from "../model/comments.ts";
 import {
+  deletionOf,
   fieldPartOf,
   insertionOf,
-  isDeletionMark,
   isRangeMarker,
   type Leaf,
   piecesOf,
   plainTextOf,
   type TextRange,
 } from "../model/pieces.ts";
-import type { XmlElement } from "../xml/tree.ts";
-import { type Editing, isOwnMark, revisionMark } from "./editing.ts";
+import { markPropertiesOf } from "../model/properties.ts";
+import { child, type XmlElement } from "../xml/tree.ts";
+import { type Editing, isOwnMark, markLike, revisionMark } from "./editing.ts";
 import { hasOwnMark, withMarkLike } from "./formatting.ts";
 import { isBetweenRuns, isEmptied, leavesCutAt, NO_TEXT, offsetsOf, withLeaves } from "./leaves.ts";
-import { slotAt, withoutRevisionMarks } from "./slots.ts";
+import { withoutRevisionMarks } from "./slots.ts";
 
 /** An edited paragraph, and the range that the edit leaves in it. */
 export interface Edited {
@@ -42,22 +43,22 @@ export function deleteRange(
   const doomed = doomedLeaves(leaves, range, withEdges);
   if (across?.size) for (const leaf of leaves) if (across.has(leaf.element)) doomed.add(leaf);
   if (doomed.size === 0) return { paragraph, range };
-  let mark = editing.author === null ? undefined : ownDeletionNear(leaves, range, editing);
+  const around = ownDeletionAround(paragraph, leaves, doomed, editing);
+  let { mark } = around;
   const emptied = leafOfEmptiedControl(leaves, doomed);
   let removed = 0;
   const rest = leaves.flatMap((leaf): Leaf | [] => {
-    if (!doomed.has(leaf)) return leaf;
-    if (editing.author === null || isOwnMark(insertionOf(leaf), "w:ins", editing)) {
+    const isOwn = editing.author === null || isOwnMark(insertionOf(leaf), "w:ins", editing);
+    if (isOwn && doomed.has(leaf)) {
       removed += leaf.text.length;
       return leaf === emptied
         ? { ...leaf, ...NO_TEXT, wrappers: withoutRevisionMarks(leaf.wrappers) }
         : [];
     }
-    const last = leaf.wrappers.at(-1);
-    const outer = isOwnMark(last, "w:del", editing) ? leaf.wrappers.slice(0, -1) : leaf.wrappers;
-    if (outer.some(isDeletionMark) || isEmptied(leaf)) return leaf;
+    if (mark && around.struck.has(leaf)) return { ...leaf, wrappers: leaf.wrappers.with(-1, mark) };
+    if (!doomed.has(leaf) || deletionOf(leaf) || isEmptied(leaf)) return leaf;
     mark ??= revisionMark("w:del", editing);
-    return { ...leaf, wrappers: [...outer, mark] };
+    return { ...leaf, wrappers: [...leaf.wrappers, mark] };
   });
   const shorter = withLeaves(paragraph, rest, editing);
   const isBare = removed > 0 && rest.every(({ text }) => text === "");
@@ -120,16 +121,27 @@ function leafOfEmptiedControl(
   return staysFilled ? undefined : doomed.values().find(({ type }) => type === "text");
 }
 
-/** Deleting letter by letter extends one deletion. */
-function ownDeletionNear(
+/**
+ * What the author has struck among these leaves and beside them, and the mark that all of it gets. A deletion that
+ * reaches the end of the paragraph is dated like that of the end, because other programs accept only one change whole.
+ */
+function ownDeletionAround(
+  paragraph: XmlElement,
   leaves: readonly Leaf[],
-  range: TextRange,
+  doomed: ReadonlySet<Leaf>,
   editing: Editing,
-): XmlElement | undefined {
-  const near = [slotAt(leaves, range.begin, "after"), slotAt(leaves, range.end, "before")];
-  return near
-    .map(({ neighbour }) => neighbour?.wrappers.at(-1))
-    .find((mark) => isOwnMark(mark, "w:del", editing));
+): { struck: ReadonlySet<Leaf>; mark: XmlElement | undefined } {
+  const isStruck = ({ wrappers }: Leaf) => isOwnMark(wrappers.at(-1), "w:del", editing);
+  const isOther = (leaf: Leaf) => leaf.text !== "" && !doomed.has(leaf) && !isStruck(leaf);
+  const first = leaves.findIndex((leaf) => doomed.has(leaf));
+  const before = leaves.slice(0, first).findLastIndex(isOther);
+  const after = leaves.findIndex((leaf, index) => index > first && isOther(leaf));
+  const struck = leaves.slice(before + 1, after < 0 ? undefined : after).filter(isStruck);
+  const mark = struck.at(-1)?.wrappers.at(-1);
+  const end = after < 0 ? child(markPropertiesOf(paragraph), "w:del") : undefined;
+  const isApart =
+    isOwnMark(end, "w:del", editing) && end?.attributes["w:date"] !== mark?.attributes["w:date"];
+  return { struck: new Set(struck), mark: isApart ? markLike("w:del", editing, end) : mark };
 }
 
 /** The leaves that deleting a range takes away: its text, and the fields that lie wholly in it. */

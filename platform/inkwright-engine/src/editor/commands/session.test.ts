@@ -23,7 +23,7 @@ import { docxOf, paragraph, run, table } from "../../testing/docx-fixture.ts";
 import { mixedDocument } from "../../testing/mixed-document.ts";
 import { runRandomCommand } from "../../testing/random-commands.ts";
 import { editRandomly, fingerprintOf } from "../../testing/random-edits.ts";
-import { deleteSelection } from "./deleting.ts";
+import { deleteBeside, deleteSelection } from "./deleting.ts";
 import { caretAt, selectedText } from "./selection.ts";
 import { type EditorMode, Session } from "./session.ts";
 import { typeText } from "./typing.ts";
@@ -248,11 +248,13 @@ test("what one author deletes or adds of a paragraph is one change, however long
   const session = new Session(storeOf(document));
   session.setMode("review");
   const work = [
-    () => select(session, 0, 4, 0, 7),
+    () => select(session, 0, 0, 0, 3),
     () => session.run(deleteSelection),
-    () => select(session, 0, 11, 0, 14),
+    () => select(session, 1, 0),
+    () => session.run(deleteBeside("backward", "character")),
+    () => select(session, 0, 8, 0, 14),
     () => session.run(deleteSelection),
-    () => select(session, 0, 0, 1, 0),
+    () => select(session, 0, 3, 0, 8),
     () => session.run(deleteSelection),
     () => select(session, 1, 0),
     () => session.breakParagraph(),
