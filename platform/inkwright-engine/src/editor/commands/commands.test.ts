@@ -483,6 +483,21 @@ test.each([
   },
 );
 
+test.each(["edit", "review"] as const)(
+  "Backspace in the empty line that ends a section takes the line in %s mode",
+  async (mode) => {
+    const { document, session } = await sessionOn(
+      docxOf([paragraph("news"), paragraph("", "<w:sectPr/>"), paragraph("contacts")]),
+    );
+    session.setMode(mode);
+    session.select(caretAt(allParagraphsOf(session.snapshot.state)[1]!.key, 0));
+    session.run(deleteBeside("backward", "character"));
+    await decideAll(document, "accept");
+    expect(await textsOf(document)).toEqual(["news", "contacts"]);
+    expect(await markupOf(document)).toMatch(/sectPr.*news/);
+  },
+);
+
 test("text is typed into a form field that another program has left empty", async () => {
   const form = "<w:sdt><w:sdtPr/><w:sdtContent><w:r><w:rPr/></w:r></w:sdtContent></w:sdt>";
   const { document, session, at } = await sessionOn(docxOf(paragraph(["To ", form, "."])));

@@ -235,11 +235,12 @@ function deleteMarkBeside(
   }
   const selection = between(first, second);
   // The empty paragraph is deleted, not the mark before it: accepting a deleted mark would give the
-  // text above the formatting of the empty paragraph.
+  // text above the formatting of the empty paragraph, which it needs if a section ends there.
   if (
     direction === "backward" &&
     editing.author !== null &&
     plainTextOf(second) === "" &&
+    !sectionOf(second) &&
     !hasOwnMark(first, editing) &&
     !isMarkDeleted(first)
   ) {
