@@ -1,16 +1,29 @@
 import { unzipSync } from "fflate";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { open } from "../testing/documents.ts";
 import { docxOf, paragraph, picture, zipOf } from "../testing/docx-fixture.ts";
 
+const GIF = "R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+
+async function pdfWith(picture64: string): Promise<string> {
+  const parts = unzipSync(docxOf(paragraph(["Signed: ", picture()])));
+  const bytes = Uint8Array.fromBase64(picture64);
+  const document = await open(zipOf({ ...parts, "word/media/pixel.png": bytes }));
+  return new TextDecoder("latin1").decode(await document.export({ format: "pdf" }));
+}
+
 test.each([
-  ["GIF", "R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7"],
+  ["GIF", GIF],
   ["WebP", "UklGRhoAAABXRUJQVlA4TA0AAAAvAAAAEAcQERGIiP4HAA=="],
   ["BMP", "Qk06AAAAAAAAADYAAAAoAAAAAQAAAAEAAAABABgAAAAAAAQAAAATCwAAEwsAAAAAAAAAAAAAgICAAA=="],
 ])("a PDF copy has a signature that the document holds as %s", async (_, signature) => {
-  const parts = unzipSync(docxOf(paragraph(picture())));
-  const bytes = Uint8Array.fromBase64(signature);
-  const document = await open(zipOf({ ...parts, "word/media/pixel.png": bytes }));
-  const pdf = new TextDecoder("latin1").decode(await document.export({ format: "pdf" }));
-  expect(pdf).toContain("/Subtype /Image");
+  expect(await pdfWith(signature)).toContain("/Subtype /Image");
+});
+
+test("a picture that is too large to be drawn doesn't keep one from a PDF copy", async () => {
+  // As the browser does with 20,000 by 20,000 pixels, which a small file can have.
+  const refusal = new DOMException("The size of the OffscreenCanvas is zero.", "IndexSizeError");
+  const drawing = vi.spyOn(OffscreenCanvas.prototype, "convertToBlob").mockRejectedValue(refusal);
+  onTestFinished(() => drawing.mockRestore());
+  expect(await pdfWith(GIF)).toContain("/Font");
 });

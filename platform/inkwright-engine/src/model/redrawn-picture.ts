@@ -3,11 +3,13 @@ export async function redrawnPicture(
   bytes: Uint8Array,
   format: ImageEncodeOptions,
 ): Promise<Uint8Array | undefined> {
-  const file = new Blob([bytes as Uint8Array<ArrayBuffer>]);
-  const bitmap = await globalThis.createImageBitmap?.(file).catch(() => undefined);
-  if (!bitmap) return undefined;
-  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
-  canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
-  bitmap.close();
-  return (await canvas.convertToBlob(format)).bytes();
+  try {
+    const bitmap = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    const canvas = new OffscreenCanvas(bitmap.width, bitmap.height);
+    canvas.getContext("2d")!.drawImage(bitmap, 0, 0);
+    bitmap.close();
+    return await (await canvas.convertToBlob(format)).bytes();
+  } catch {
+    return undefined;
+  }
 }
