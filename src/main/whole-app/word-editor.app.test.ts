@@ -307,7 +307,7 @@ test.each([
       paragraph("Your costs:"),
       paragraph(`<w:r><w:object><v:shape style="width:300pt;height:90pt"/></w:object></w:r>`),
     ]),
-    "The PDF has gaps",
+    "PDF copies have gaps",
   ],
   [
     "the letterhead of an RTF file",

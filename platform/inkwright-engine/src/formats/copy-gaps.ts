@@ -7,7 +7,10 @@ import type { PackageState } from "../package/package.ts";
 import { descendant, type XmlElement } from "../xml/tree.ts";
 import type { ExportFormat, Imported } from "./formats.ts";
 
-/** Says what a copy in this format lacks that other programs show, if there is anything. */
+/**
+ * Says what copies in this format lack that other programs show, if there is anything. It holds for all of them,
+ * because nobody knows here whether the person has saved one.
+ */
 export function copyGapsOf(
   { state, lossyFormat }: Imported,
   format: ExportFormat,
@@ -17,16 +20,16 @@ export function copyGapsOf(
       piecesWithin(story.root).some((piece) => isForeign(piece) || isMissing(piece, story)),
     );
   if (lossyFormat === "odt" || lossyFormat === "rtf") {
-    return `The copy is as shown here: if the ${lossyFormat.toUpperCase()} file has headers, footers or pictures, they are missing. The program that made the file can copy them, too.`;
+    return `Copies are as shown here: if the ${lossyFormat.toUpperCase()} file has headers, footers or pictures, they are missing. The program that made the file can copy them, too.`;
   }
   if (format === "docx") return undefined;
   if (format === "pdf") {
     return lacks((piece, { name }) => piece.type === "image" && !isDrawable(piece, state, name))
-      ? "The PDF has gaps, because some charts, embedded tables or pictures of other programs can't be drawn here. A DOCX copy has them."
+      ? "PDF copies have gaps, because some charts, embedded tables or pictures of other programs can't be drawn here. DOCX copies are complete."
       : undefined;
   }
   return lacks(({ type }, { kind }) => type === "image" || kind === "header" || kind === "footer")
-    ? "The copy has no headers, footers and pictures. A DOCX copy has them."
+    ? "Copies in this format have no headers, footers and pictures. DOCX copies have them."
     : undefined;
 }
 
