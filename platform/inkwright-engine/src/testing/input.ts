@@ -12,6 +12,7 @@ const KEY_CODES: Record<string, number> = {
   End: 35,
   ArrowLeft: 37,
   ArrowUp: 38,
+  ArrowRight: 39,
   ArrowDown: 40,
   Delete: 46,
 };
