@@ -33,7 +33,7 @@ export function linesOfParagraph(
   const lines: Line[] = [];
   let units: Unit[] = [];
   /** How far the line reaches, from the side at which lines begin. */
-  let x = Math.min(left + look.firstLine, Math.max(left, limit - SMALLEST_WIDTH));
+  let x = Math.min(look.left + look.firstLine, Math.max(left, limit - SMALLEST_WIDTH));
   let start = x;
 
   function endLine(isWrapped: boolean, ends?: Line["ends"]): void {

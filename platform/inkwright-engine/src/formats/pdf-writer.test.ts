@@ -172,6 +172,14 @@ test("numbers hang beside their clauses", async () => {
   ]);
 });
 
+test("a number stays in its table cell, however narrow that is", async () => {
+  const placeOf = async (content: string) => {
+    const body = table([[content, "Ann"]]).replace('w:w="2000"', 'w:w="400"');
+    return (await drawnOn(await pdfOf(body, { numbering: NUMBERING })))[0]!.x;
+  };
+  expect(await placeOf(listItem(""))).toBe(await placeOf("1."));
+});
+
 test("a merged cell has the width of its columns", async () => {
   const wide = (text: string) => `<w:tcPr><w:gridSpan w:val="10"/></w:tcPr>${paragraph(text)}`;
   const narrow = Array.from({ length: 20 }, () => "");
