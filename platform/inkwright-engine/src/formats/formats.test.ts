@@ -404,6 +404,24 @@ test.each(["rtf", "odt", "markdown"] as const)(
   },
 );
 
+const digits = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`;
+const fraction = (top: string, bottom: string) =>
+  `<m:f><m:num>${digits(top)}</m:num><m:den>${digits(bottom)}</m:den></m:f>`;
+
+test.each([
+  [
+    "in a formula",
+    [`<m:oMath>${digits("2")}${fraction("1", "3")}${digits("−1")}</m:oMath>`],
+    "2 1/3−1",
+  ],
+  ["behind text", ["Take 2", `<m:oMath>${fraction("1", "3")}</m:oMath>`], "Take 2 1/3"],
+  ["before a letter", [`<m:oMath>${fraction("1", "2")}${digits("x")}</m:oMath>`], "1/2 x"],
+  ["beside pieces of a number", [`<m:oMath>${digits("1")}${digits("2")}</m:oMath>`], "12"],
+])("a fraction is no part of the number beside it: %s", async (_, content, expected) => {
+  const document = await openFixture(paragraph(content));
+  expect((await markdownOf(document)).trim()).toBe(expected);
+});
+
 test.each(["rtf", "odt"] as const)(
   "%s keeps the look of styles, merged cells and the direction of text, also when saved again",
   async (format) => {

@@ -30,7 +30,7 @@ import {
 import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
-import { linearFormula } from "../model/formulas.ts";
+import { behind, linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
 import { targetReader } from "../model/link-targets.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
@@ -311,9 +311,9 @@ export class OutlineReader {
     let noteLink: string | undefined;
     // A heading looks as the other format's headings do, so only what differs from that is emphasis.
     const plain = isHeading ? read(undefined).emphasis : {};
-    for (const piece of pieces) {
+    for (const [index, piece] of pieces.entries()) {
       const field = fields.get(piece.element);
-      const text = this.#textOf(piece) || (field ? "1" : "");
+      const text = this.#textOf(piece, pieces[index - 1]) || (field ? "1" : "");
       // A result looks as its first piece does.
       const shown = field && shownFields.get(field);
       if (shown) {
@@ -371,10 +371,11 @@ export class OutlineReader {
     return note && { blocks: this.#noteIn("footnote", note, number) };
   }
 
-  #textOf(piece: Piece): string {
+  #textOf(piece: Piece, before: Piece | undefined): string {
     if (piece.type === "footnote" || piece.type === "endnote") return this.#notes.count(piece);
     if (isNoteMark(piece.type)) return this.#noteNumber;
-    return isFormula(piece) ? linearFormula(piece.element) : withSymbols(piece.text);
+    if (isFormula(piece)) return behind(before?.text, linearFormula(piece.element));
+    return withSymbols(piece.text);
   }
 
   #pictureIn(drawing: XmlElement): OutlinePicture | undefined {

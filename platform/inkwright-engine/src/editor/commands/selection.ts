@@ -3,7 +3,7 @@ import type { Editing } from "../../edits/editing.ts";
 import { showsPlaceholder } from "../../edits/enclosures.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
-import { linearFormula } from "../../model/formulas.ts";
+import { behind, linearFormula } from "../../model/formulas.ts";
 import { isOnIn } from "../../model/layers.ts";
 import { lookOf, runLayers } from "../../model/look.ts";
 import { bodyOf } from "../../model/parts.ts";
@@ -232,11 +232,11 @@ export function selectedText(snapshot: Snapshot): string {
 
 /** The text of pieces, without pictures and shapes. */
 export function lineOf(pieces: readonly Piece[]): string {
-  return pieces.map(textIn).join("");
+  return pieces.map((piece, index) => textIn(piece, pieces[index - 1])).join("");
 }
 
 /** The text of a piece, which a picture or shape has none of. A formula is on one line. */
-export function textIn(piece: Piece): string {
-  if (isFormula(piece)) return linearFormula(piece.element);
+export function textIn(piece: Piece, before?: Piece): string {
+  if (isFormula(piece)) return behind(before?.text, linearFormula(piece.element));
   return piece.text.replaceAll(OBJECT_CHARACTER, "");
 }
