@@ -37,6 +37,9 @@ const MAX_ROWS = 32_767;
 /** What the text of a new cell takes from the cell that it is modelled on. */
 const COPIED_PROPERTIES = ["w:pStyle", "w:bidi", "w:spacing", "w:ind", "w:jc"];
 
+/** In a new row, a column of automatic numbers goes on. */
+const COPIED_IN_ROWS = [...COPIED_PROPERTIES, "w:numPr"];
+
 /** The text width of a letter page with margins of an inch, in twips. New tables fill the real width. */
 const NOMINAL_WIDTH = 9360;
 
@@ -118,7 +121,7 @@ export function insertRow(
   const properties = child(model, "w:trPr");
   const added = Array.from({ length: count }, () => {
     const cells = cellsOf(model).map((cell) =>
-      emptyCellLike(cell, model === following && continuesMerge(cell), editing),
+      emptyCellLike(cell, model === following && continuesMerge(cell), editing, COPIED_IN_ROWS),
     );
     const kept = properties
       ? [copyOf(without(properties, "w:ins", "w:del", "w:trPrChange", "w:tblHeader"))]
@@ -232,11 +235,16 @@ export function gridOf(table: XmlElement): number[] {
   );
 }
 
-function emptyCellLike(cell: XmlElement, isMerged: boolean, editing: Editing): XmlElement {
+function emptyCellLike(
+  cell: XmlElement,
+  isMerged: boolean,
+  editing: Editing,
+  copied = COPIED_PROPERTIES,
+): XmlElement {
   const old = child(cell, "w:tcPr") ?? element("w:tcPr");
   const unmarked = copyOf(without(old, "w:cellIns", "w:cellDel", "w:cellMerge", "w:tcPrChange"));
   const properties = withProperty(unmarked, "w:vMerge", null);
-  const paragraph = emptyParagraphLike(blocksOf(cell)[0], editing);
+  const paragraph = emptyParagraphLike(blocksOf(cell)[0], editing, copied);
   const added = element("w:tc", undefined, [properties, paragraph]);
   return isMerged ? mergedWithAbove(added) : added;
 }
@@ -248,10 +256,14 @@ export function mergedWithAbove(cell: XmlElement): XmlElement {
   );
 }
 
-function emptyParagraphLike(model: XmlElement | undefined, editing: Editing): XmlElement {
+function emptyParagraphLike(
+  model: XmlElement | undefined,
+  editing: Editing,
+  names: readonly string[],
+): XmlElement {
   const paragraph = newParagraph(editing);
   if (model?.name !== "w:p") return paragraph;
-  const copied = COPIED_PROPERTIES.flatMap((name) => child(child(model, "w:pPr"), name) ?? []);
+  const copied = names.flatMap((name) => child(child(model, "w:pPr"), name) ?? []);
   const look = [...fontOf(model).run, ...visibleLook(markPropertiesOf(model))];
   return formatMark(
     formatParagraph(paragraph, (properties) => withMissing(properties, copied), editing),

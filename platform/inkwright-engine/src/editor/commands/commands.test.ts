@@ -693,6 +693,20 @@ test("a new row has the font and the direction of the row above", async () => {
   );
 });
 
+test("in a new row, a column of automatic numbers goes on, and in a new column it doesn't", async () => {
+  const rows = table([[listItem(""), "Ann"]]);
+  const { document, session, at } = await sessionOn(
+    docxOf([rows, paragraph("end")], { numbering: NUMBERING }),
+  );
+  const numbersAfter = async (command: Command) => {
+    session.run(command);
+    return (await markupOf(document)).match(/<numPr>/g)?.length;
+  };
+  session.select(caretAt(at("Ann", 0).key, 3));
+  expect(await numbersAfter(goToCell(1))).toBe(2);
+  expect(await numbersAfter(addColumn("right"))).toBe(2);
+});
+
 test("in review mode, each cell of a new row looks like the one above, and not like the one before", async () => {
   const rows = table([[paragraph(run("Total", ARIAL)), "900"]]);
   const { document, session, at } = await sessionOn(docxOf([rows, paragraph("end")]));
