@@ -1,5 +1,5 @@
 import { type Rgb, rgbOf } from "../model/colors.ts";
-import { chosenCopy, EMU_PER_POINT, textBoxesOf } from "../model/drawings.ts";
+import { chosenCopy, EMU_PER_POINT, extentOf, textBoxesOf } from "../model/drawings.ts";
 import { twipsOf } from "../model/properties.ts";
 import { child, descendant, descendants, type XmlElement } from "../xml/tree.ts";
 import { type Frame, NO_FRAME, type Stroke } from "./looks.ts";
@@ -9,9 +9,13 @@ export interface WordArt {
   readonly text: string;
   /** Without a "#". */
   readonly color: string;
+  /** In half points, so that it fills about its area. */
+  readonly size: number;
   /** By how many degrees it is turned clockwise. */
   readonly angle: number;
 }
+
+const USUAL_ART_SIZE = 100;
 
 const SILVER: Rgb = [192, 192, 192];
 const NAMED_COLORS = new Map<string, Rgb>([
@@ -42,7 +46,9 @@ export function wordArtIn(drawing: XmlElement): WordArt | undefined {
     Math.round(255 - (255 - part) * share),
   );
   const angle = /(?:^|;)\s*rotation:\s*(-?[\d.]+)/.exec(shape.attributes.style ?? "")?.[1];
-  return { text, color: Uint8Array.from(color).toHex(), angle: Number(angle ?? 0) };
+  const { width, height } = extentOf(drawing);
+  const size = Math.round(2 * Math.min(height, (2 * width) / text.length)) || USUAL_ART_SIZE;
+  return { text, color: Uint8Array.from(color).toHex(), size, angle: Number(angle ?? 0) };
 }
 
 /** The fill and the border of a text box. */

@@ -38,7 +38,7 @@ import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
-import { placementOf } from "../model/placement.ts";
+import { isInitial, placementOf } from "../model/placement.ts";
 import { columnsIn, markPropertiesOf, valued } from "../model/properties.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
 import { headingLevelOf, styleIdOf, styleReferredTo } from "../model/styles.ts";
@@ -80,9 +80,6 @@ const BREAKS = new Map<Piece["type"], string>([
   ["page-break", PAGE_BREAK],
   ["column-break", COLUMN_BREAK],
 ]);
-
-/** In half-points. Word art is drawn as large as its place, whatever its size. */
-const WORD_ART_SIZE = 100;
 
 const NO_FIELDS: ReadonlyMap<XmlElement, Instruction> = new Map();
 
@@ -201,13 +198,21 @@ export class OutlineReader {
   blocksIn(container: XmlElement, tableStyles: Layers = []): OutlineBlock[] {
     const blocks = blocksOf(container);
     const styles = blocks.map((block) => (block.name === "w:p" ? styleIdOf(block) : null));
+    /** The text of a large initial, with which the next paragraph begins. */
+    let initial: readonly Span[] = [];
     const read = blocks.flatMap((block, index) => {
       if (block.name !== "w:p") return this.#table(block);
       const alike = {
         before: styles[index - 1] === styles[index],
         after: styles[index + 1] === styles[index],
       };
-      return this.#paragraph(block, tableStyles, alike);
+      const own = this.#paragraph(block, tableStyles, alike);
+      const [first, ...boxes] = own;
+      if (first?.kind !== "paragraph") return own;
+      const spans = [...initial, ...first.spans];
+      const isBeforeText = blocks[index + 1]?.name === "w:p";
+      initial = isBeforeText && isInitial(child(child(block, "w:pPr"), "w:framePr")) ? spans : [];
+      return initial.length > 0 ? boxes : [{ ...first, spans }, ...boxes];
     });
     return this.#container === "page" ? withFrames(read) : read;
   }
@@ -313,7 +318,8 @@ export class OutlineReader {
     const plain = isHeading ? read(undefined).emphasis : {};
     for (const [index, piece] of pieces.entries()) {
       const field = fields.get(piece.element);
-      const text = this.#textOf(piece, pieces[index - 1]) || (field ? "1" : "");
+      const art = piece.type === "shape" ? wordArtIn(piece.element) : undefined;
+      const text = art?.text ?? (this.#textOf(piece, pieces[index - 1]) || (field ? "1" : ""));
       // A result looks as its first piece does.
       const shown = field && shownFields.get(field);
       if (shown) {
@@ -326,7 +332,7 @@ export class OutlineReader {
         note = this.#noteAt(piece, text) ?? note;
       noteLink = this.#linkToNote(piece) ?? noteLink;
       const link = noteLink ?? linkTo(targetOf(piece));
-      const reading = read(child(piece.run, "w:rPr"));
+      const reading = read(art ? lookOfArt(art) : child(piece.run, "w:rPr"));
       const { emphasis, look } = isNoteNumber(piece.type) ? this.#raised(reading) : reading;
       const picture =
         this.#withPictures && piece.type === "image" && this.#pictureIn(piece.element);
@@ -516,13 +522,13 @@ function markOf({ key }: XmlElement): string {
 }
 
 /** A container with the text of word art. */
-function bodyWithArt({ text, color }: WordArt): XmlElement {
-  const look = element("w:rPr", undefined, [
-    valued("w:color", color),
-    valued("w:sz", WORD_ART_SIZE),
-  ]);
-  const run = element("w:r", undefined, [look, element("w:t", undefined, [text])]);
+function bodyWithArt(art: WordArt): XmlElement {
+  const run = element("w:r", undefined, [lookOfArt(art), element("w:t", undefined, [art.text])]);
   return element("w:txbxContent", undefined, [element("w:p", undefined, [run])]);
+}
+
+function lookOfArt({ color, size }: WordArt): XmlElement {
+  return element("w:rPr", undefined, [valued("w:color", color), valued("w:sz", size)]);
 }
 
 function roleOf(

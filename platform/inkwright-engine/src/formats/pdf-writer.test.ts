@@ -161,6 +161,16 @@ test("a word that was written in several runs is drawn as one, so that its lette
   expect(drawn).toHaveLength(1);
 });
 
+test("a large initial begins its paragraph, and word art is text of its size and colour", async () => {
+  const art =
+    '<w:r><w:pict><v:shape style="width:300pt;height:60pt" fillcolor="red"><v:textpath string="Badge"/></v:shape></w:pict></w:r>';
+  const initial = paragraph(run("T", '<w:sz w:val="110"/>'), '<w:framePr w:dropCap="drop"/>');
+  const pdf = await pdfOf([paragraph([art]), initial, paragraph("ilda swims.")]);
+  expect(await linesIn(pdf)).toEqual(["Badge", "Tilda swims."]);
+  expect((await drawnOn(pdf))[0]!.size).toBe(60);
+  expect(await textColorIn(pdf)).toBe("#ff0000");
+});
+
 test("numbers hang beside their clauses", async () => {
   const drawn = await drawnOn(
     await pdfOf([listItem("Rent"), listItem("Due", 1, 1)], { numbering: NUMBERING }),

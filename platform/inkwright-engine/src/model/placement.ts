@@ -126,12 +126,18 @@ function insetOf(object: XmlElement): Placement["inset"] {
   return [length(lIns, BOX_INSET[0]), length(tIns, BOX_INSET[1])];
 }
 
+/** Whether a `w:framePr` makes its paragraph the large initial of the next one. */
+export function isInitial(frame: XmlElement | undefined): boolean {
+  return (frame?.attributes["w:dropCap"] ?? "none") !== "none";
+}
+
 /**
  * The place that a `w:framePr` gives to a paragraph and its neighbours with the same one. Large initials have none,
  * as they belong to the text.
  */
-export function framePlacementOf({ attributes }: XmlElement): Placement | undefined {
-  if ((attributes["w:dropCap"] ?? "none") !== "none") return undefined;
+export function framePlacementOf(frame: XmlElement): Placement | undefined {
+  if (isInitial(frame)) return undefined;
+  const { attributes } = frame;
   const length = (name: string) => (twipsOf(attributes[`w:${name}`]) ?? 0) / 20;
   const base = (name: string, usual: Base) =>
     BASES.get(attributes[`w:${name}Anchor`]) ?? (`w:${name}Anchor` in attributes ? "area" : usual);
