@@ -416,8 +416,22 @@ test.each([
   ],
   ["behind text", ["Take 2", `<m:oMath>${fraction("1", "3")}</m:oMath>`], "Take 2 1/3"],
   ["before a letter", [`<m:oMath>${fraction("1", "2")}${digits("x")}</m:oMath>`], "1/2 x"],
-  ["beside pieces of a number", [`<m:oMath>${digits("1")}${digits("2")}</m:oMath>`], "12"],
-])("a fraction is no part of the number beside it: %s", async (_, content, expected) => {
+  ["that is no fraction", [`<m:oMath>${digits("1")}${digits("2")}</m:oMath>`], "12"],
+  [
+    "with a bar",
+    [
+      `<m:oMath>${digits("0.")}<m:bar><m:barPr><m:pos m:val="top"/></m:barPr><m:e>${digits("12")}</m:e></m:bar></m:oMath>`,
+    ],
+    "0.1\u03052\u0305",
+  ],
+  [
+    "of an isotope",
+    [
+      `<m:oMath><m:sPre><m:sub>${digits("6")}</m:sub><m:sup>${digits("14")}</m:sup><m:e>${digits("C")}</m:e></m:sPre></m:oMath>`,
+    ],
+    "\\_6^14 C",
+  ],
+])("a number keeps its value on one line: %s", async (_, content, expected) => {
   const document = await openFixture(paragraph(content));
   expect((await markdownOf(document)).trim()).toBe(expected);
 });

@@ -19,6 +19,15 @@ export function linearFormula(formula: XmlElement): string {
     case "m:sSup":
     case "m:sSubSup":
       return part("m:e") + script("_", "m:sub") + script("^", "m:sup");
+    case "m:sPre":
+      return `${script("_", "m:sub")}${script("^", "m:sup")} ${part("m:e")}`;
+    case "m:limLow":
+    case "m:limUpp":
+      return part("m:e") + script(formula.name === "m:limLow" ? "_" : "^", "m:lim");
+    case "m:acc":
+      return marked(part("m:e"), setting("m:chr", "\u0302"));
+    case "m:bar":
+      return marked(part("m:e"), setting("m:pos", "bot") === "top" ? "\u0305" : "\u0332");
     case "m:rad":
       return `${part("m:deg")}√${grouped(part("m:e"))}`;
     case "m:nary":
@@ -51,6 +60,11 @@ export function linearFormula(formula: XmlElement): string {
 /** A formula's text behind other text. Numbers keep apart: two and a third is "2 1/3", not "21/3". */
 export function behind(before: string | undefined, text: string): string {
   return /\p{N}$/u.test(before ?? "") && /^[\p{L}\p{N}]/u.test(text) ? ` ${text}` : text;
+}
+
+/** Writes a mark, such as the bar of a recurring decimal, above or below each character. */
+function marked(text: string, mark: string): string {
+  return text.replace(/\S/gu, `$&${mark}`);
 }
 
 function grouped(text: string): string {
