@@ -24,6 +24,11 @@ test.each([
     ["pdf", ...WITHOUT_PAGES],
   ],
   [
+    "a group of pictures",
+    letter(picture().replace(/<pic:pic>.*<\/pic:pic>/s, (each) => each + each)),
+    ["pdf", ...WITHOUT_PAGES],
+  ],
+  [
     "an arrow",
     letter(drawing("http://schemas.microsoft.com/office/word/2010/wordprocessingShape")),
     [],

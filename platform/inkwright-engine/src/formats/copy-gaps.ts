@@ -4,7 +4,7 @@ import { imageInfoOf } from "../model/image-info.ts";
 import { type StoryPart, storyPartsOf } from "../model/parts.ts";
 import { type Piece, piecesOf, textBoxesIn } from "../model/pieces.ts";
 import type { PackageState } from "../package/package.ts";
-import { descendant, type XmlElement } from "../xml/tree.ts";
+import { descendant, descendants, type XmlElement } from "../xml/tree.ts";
 import type { ExportFormat, Imported } from "./formats.ts";
 
 /**
@@ -42,8 +42,11 @@ function isForeign({ type, element }: Piece): boolean {
 }
 
 function isDrawable({ element }: Piece, state: PackageState, part: string): boolean {
-  const bytes = pictureBytes(chosenCopy(element), state, part);
-  return bytes !== undefined && imageInfoOf(bytes) !== undefined;
+  const object = chosenCopy(element);
+  const bytes = pictureBytes(object, state, part);
+  // Of a group of pictures, only the first is drawn.
+  const isGroup = descendants(object, ({ name }) => name === "pic:pic").length > 1;
+  return !isGroup && bytes !== undefined && imageInfoOf(bytes) !== undefined;
 }
 
 function piecesWithin(parent: XmlElement): Piece[] {
