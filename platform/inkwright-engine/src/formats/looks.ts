@@ -64,6 +64,8 @@ export interface ParagraphLook {
   tabs: TabStop[];
   defaultTab: number;
   frame: Frame;
+  /** The line to a neighbour in the same frame, as on a sheet to write on. */
+  between: Stroke | undefined;
   /** What stands between its list label and its text. */
   labelGap: string;
   /** The look of its mark, which sets the height of an empty line and the look of its list label. */
@@ -190,6 +192,7 @@ export function paragraphLookOf(
     tabs: tabStopsIn(layers).map((stop) => ({ ...stop, at: stop.at / 20 })),
     defaultTab: look.defaultTab / 20,
     frame: frameIn(layers),
+    between: strokeOf(propertyIn(layersNamed(layers, "w:pBdr"), "w:between")),
     labelGap:
       LABEL_GAPS.get(propertyValue(look.itemOf(paragraph)?.definition, "w:suff") ?? "tab") ?? "",
     mark,

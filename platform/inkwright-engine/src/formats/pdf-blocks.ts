@@ -107,7 +107,7 @@ function linesAmong(
   const joinsBelow = isInSameFrame(paragraph, blocks[index + 1]);
   const frame = {
     ...look.frame,
-    top: joinsAbove ? undefined : look.frame.top,
+    top: joinsAbove ? look.between : look.frame.top,
     bottom: joinsBelow ? undefined : look.frame.bottom,
   };
   const shown = {

@@ -411,7 +411,7 @@ test("the heading rows of a table's style are repeated", async () => {
   for (const page of pages) expect(page).toMatch(/^Price Item/);
 });
 
-test("a frame keeps its distance from the letters, and neighbours share one", async () => {
+test("a frame keeps its distance from the letters, and neighbours share one, with its lines between them", async () => {
   const border = (side: string) => `<w:${side} w:val="single" w:sz="8" w:space="10"/>`;
   const frame = `<w:pBdr>${["top", "left", "bottom", "right"].map(border).join("")}</w:pBdr>`;
   const framed = await placesOf([
@@ -425,6 +425,9 @@ test("a frame keeps its distance from the letters, and neighbours share one", as
   expect(framed.one!.y).toBeCloseTo(plain.one!.y - 11);
   expect(distance(framed, "one", "two")).toBeCloseTo(distance(plain, "one", "two"));
   expect(distance(framed, "two", "after")).toBeCloseTo(distance(plain, "two", "after") + 11);
+  const ruled = frame.replace("</w:pBdr>", `${border("between")}</w:pBdr>`);
+  const lines = await placesOf([paragraph("one", ruled), paragraph("two", ruled)]);
+  expect(distance(lines, "one", "two")).toBeCloseTo(distance(plain, "one", "two") + 11);
 });
 
 test("columns are filled one after the other, and end alike above text that goes on below them", async () => {
