@@ -200,10 +200,17 @@ export function paragraphLookOf(
 }
 
 function frameIn(layers: Layers): Frame {
-  const borders = layersNamed(layers, "w:pBdr");
-  const strokeAt = (side: string) => strokeOf(propertyIn(borders, `w:${side}`));
   return {
+    ...bordersIn(layersNamed(layers, "w:pBdr")),
     fill: fillOf(propertyIn(layers, "w:shd")),
+  };
+}
+
+/** The borders that the elements for each side state. */
+export function bordersIn(layers: Layers): Frame {
+  const strokeAt = (side: string) => strokeOf(propertyIn(layers, `w:${side}`));
+  return {
+    fill: undefined,
     top: strokeAt("top"),
     bottom: strokeAt("bottom"),
     left: strokeAt("left"),

@@ -8,6 +8,7 @@ import { formatNumber } from "../model/number-formats.ts";
 import { propertyValue, switchOf, twipsOf } from "../model/properties.ts";
 import { pageSetupOf, textColumnsOf } from "../model/sections.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
+import { bordersIn } from "./looks.ts";
 import { flattened, type OutlineBlock, type OutlineParagraph } from "./outline.ts";
 import { blockHeightOf, type MeasuredBlock, type Measures, measured } from "./pdf-blocks.ts";
 import { floatMarks } from "./pdf-floats.ts";
@@ -74,8 +75,9 @@ export async function sheetsOf(
   }
   const numbers = numbersIn(filling);
   const floats = Map.groupBy(filling.floats, ({ sheet }) => sheet);
-  for (const page of filling.pages) {
+  for (const [index, page] of filling.pages.entries()) {
     const { sheet, form } = page;
+    const isFirst = filling.pages[index - 1]?.section !== page.section;
     const measures = { ...common, textOf: (field: Instruction) => numbers.textOf(field, page) };
     const margins: Mark[] = [];
     for (const margin of form?.margins ?? [])
@@ -84,9 +86,33 @@ export async function sheetsOf(
       (floats.get(sheet) ?? []).flatMap((each) =>
         each.float.place.isBehindText === isBehind ? floatMarks(each, sheet.area, measures) : [],
       );
-    sheet.marks = [...marksOf(true), ...margins, ...sheet.marks, ...marksOf(false)];
+    const border = borderMarks(page, isFirst);
+    sheet.marks = [...marksOf(true), ...border, ...margins, ...sheet.marks, ...marksOf(false)];
   }
   return filling.pages.map(({ sheet }) => sheet);
+}
+
+/** The border of a page, such as that of a certificate. */
+function borderMarks({ section, sheet: { area } }: Page, isFirst: boolean): Mark[] {
+  const borders = child(section.properties, "w:pgBorders");
+  const { "w:display": shown, "w:offsetFrom": base } = borders?.attributes ?? {};
+  if (!borders || shown === (isFirst ? "notFirstPage" : "firstPage")) return [];
+  const frame = bordersIn([borders]);
+  const isAtEdge = base === "page";
+  const space = (side: "top" | "bottom" | "left" | "right") =>
+    (isAtEdge ? 1 : -1) * (frame[side]?.space ?? 0);
+  const [left, right] = isAtEdge ? [0, area.size[0]] : [area.left, area.left + area.width];
+  const [top, bottom] = isAtEdge ? [0, area.size[1]] : [area.top, area.bottom];
+  return [
+    {
+      kind: "frame",
+      frame,
+      left: left + space("left"),
+      top: top + space("top"),
+      width: right - space("right") - left - space("left"),
+      height: bottom - space("bottom") - top - space("top"),
+    },
+  ];
 }
 
 /** Works out how much room the headers and footers of a section leave for its text. */

@@ -288,6 +288,31 @@ test("characters that are still missing get the font that suits them best, after
   expect(requests).toEqual(["№ก 0", "№ก 0", "№ก 1", "ก 0"]);
 });
 
+test("pages have the border of their section, such as that of a certificate", async () => {
+  const border = (side: string) => `<w:${side} w:val="double" w:sz="8" w:space="24"/>`;
+  const borders = ["top", "left", "bottom", "right"].map(border).join("");
+  /** The corners of what the lines on each page enclose. */
+  const linesFor = async (attributes: string) => {
+    const section = `<w:sectPr><w:pgBorders ${attributes}>${borders}</w:pgBorders></w:sectPr>`;
+    const pdf = await pdfOf([paragraph(['<w:r><w:br w:type="page"/></w:r>', "two"]), section]);
+    return withPdf(pdf, (document) =>
+      Promise.all(
+        [1, 2].map(async (number) => {
+          const { fnArray, argsArray } = await (await document.getPage(number)).getOperatorList();
+          const paths = argsArray.filter((_, index) => fnArray[index] === OPS.constructPath);
+          const ends = paths.flatMap((args) => [...args[2]]);
+          return ends.length > 0 ? [Math.min(...ends), Math.max(...ends)] : [];
+        }),
+      ),
+    );
+  };
+  expect(await linesFor('w:offsetFrom="page"')).toEqual([
+    [24, 768],
+    [24, 768],
+  ]);
+  expect(await linesFor('w:display="firstPage"')).toEqual([[48, 744], []]);
+});
+
 test("text can be read on what is drawn behind it", async () => {
   const white = run("Text", '<w:color w:val="FFFFFF"/>');
   const red = run("Text", '<w:color w:val="FF0000"/>');
