@@ -81,6 +81,9 @@ const BREAKS = new Map<Piece["type"], string>([
   ["column-break", COLUMN_BREAK],
 ]);
 
+/** Bullets that somebody ticks on paper. */
+const BOXES = /[☐❑❏□]/;
+
 const NO_FIELDS: ReadonlyMap<XmlElement, Instruction> = new Map();
 
 /** What a run's formatting says. */
@@ -439,7 +442,9 @@ export class OutlineReader {
     const id = this.#listIds.get(list) ?? this.#listIds.size + 1;
     this.#listIds.set(list, id);
     const label = this.#nextLabel(item);
-    return { id, kind, level, label: kind === "bullet" ? "•" : label };
+    if (kind === "numbered") return { id, kind, level, label };
+    const isBox = this.#withLooks && BOXES.test(withSymbols(label));
+    return { id, kind, level, label: isBox ? "☐" : "•" };
   }
 
   #table(table: XmlElement): OutlineBlock[] {

@@ -182,6 +182,11 @@ test("numbers hang beside their clauses", async () => {
   ]);
 });
 
+test("a list of boxes to tick keeps them", async () => {
+  const numbering = NUMBERING.replace("•", "\uf0a8");
+  expect(await linesIn(await pdfOf(listItem("yes", 2), { numbering }))).toEqual(["[ ] yes"]);
+});
+
 test("a number stays in its table cell, however narrow that is", async () => {
   const placeOf = async (content: string) => {
     const body = table([[content, "Ann"]]).replace('w:w="2000"', 'w:w="400"');
