@@ -5,6 +5,7 @@ const SYMBOLS: Record<string, string> = {
   "\uf029": "✆",
   "\uf02a": "✉",
   "\uf04a": "☺",
+  "\uf04c": "☹",
   "\uf0b7": "•",
   "\uf0a7": "▪",
   "\uf0d8": "➢",

@@ -161,13 +161,12 @@ test.each([
   expect(shown).toBe(expected);
 });
 
-test("signs and Greek letters from symbol fonts are read as such", async () => {
-  const symbols = ["Symbol F062", "Symbol B3", "Symbol F06D", "Symbol 2022", "Wingdings F06D"];
-  const runs = symbols.map((symbol) => {
-    const [font, code] = symbol.split(" ");
-    return `<w:r><w:sym w:font="${font}" w:char="${code}"/></w:r>`;
-  });
-  expect(await textsOf(await open(docxOf(paragraph(runs))))).toEqual(["β≥µ•\uf06d"]);
+test("signs, Greek letters and boxes to tick from symbol fonts are read as such", async () => {
+  const symbols = { Symbol: "F062 B3 F06D 2022", Wingdings: "F06D", "Wingdings 2": "F0A3 F052" };
+  const runs = Object.entries(symbols).flatMap(([font, codes]) =>
+    codes.split(" ").map((code) => `<w:r><w:sym w:font="${font}" w:char="${code}"/></w:r>`),
+  );
+  expect(await textsOf(await open(docxOf(paragraph(runs))))).toEqual(["β≥µ•\uf06d☐☑"]);
 });
 
 test("copies have the signs that a letterhead takes from a symbol font", async () => {

@@ -44,6 +44,10 @@ const SUBSTITUTES: Record<string, string> = {
   "←": "<-",
   "≤": "<=",
   "≥": ">=",
+  "☺": ":)",
+  "☹": ":(",
+  // The face between them.
+  "\uf04b": ":|",
 };
 const UNKNOWN = "[?]";
 

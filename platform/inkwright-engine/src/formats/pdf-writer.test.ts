@@ -245,10 +245,10 @@ test("text that runs from right to left is drawn in the order in which it is see
 test("what no font has is replaced, and what nobody sees is left out", async () => {
   const checked = formField('<w:checkBox><w:default w:val="1"/></w:checkBox>');
   const pdf = await pdfOf([
-    paragraph([checked, " agreed"]),
+    paragraph([checked, " agreed \uf04a\uf04b\uf04c"]),
     paragraph("甲方 o\ufb03ce\u200b, zero\u202fwidth\u2060 \u2011 end\u0085"),
   ]);
-  expect(await linesIn(pdf)).toEqual(["[x] agreed [?] office, zero width - end"]);
+  expect(await linesIn(pdf)).toEqual(["[x] agreed :):|:( [?] office, zero width - end"]);
 });
 
 test("tab stops without a leader leave the way to them empty", async () => {

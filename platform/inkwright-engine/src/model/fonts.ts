@@ -18,6 +18,17 @@ const SYMBOL_FONT = [
   "€ϒ′≤⁄∞ƒ♣♦♥♠↔←↑→↓°±″≥×∝∂•÷≠≡≈…│─↵ℵℑℜ℘⊗⊕∅∩∪⊃⊇⊄⊂⊆∈∉∠∇®©™∏√⋅¬∧∨⇔⇐⇑⇒⇓◊⟨®©™∑",
 ] as const;
 
+/** What people tick with in the font "Wingdings 2", which has other characters there than "Wingdings". */
+const TICKS: Record<number, string> = {
+  79: "✗",
+  80: "✓",
+  81: "☒",
+  82: "☑",
+  83: "☒",
+  84: "☒",
+  163: "☐",
+};
+
 const FALLBACKS: Record<FontKind, string> = {
   sans: "Calibri,Carlito,Arial,sans-serif",
   serif: '"Times New Roman",serif',
@@ -44,6 +55,7 @@ export function lineHeightOf(name: string): number {
 export function symbolOf(font: string | undefined, code: number): string {
   const [first, second] = SYMBOL_FONT;
   const own = code < 0xf000 ? code : code - 0xf000;
-  const known = font === "Symbol" && (first[own - 0x20] ?? second[own - 0xa0]);
-  return known || String.fromCharCode(code >= 0x20 ? code : 0xfffd);
+  const known = font === "Symbol" ? (first[own - 0x20] ?? second[own - 0xa0]) : undefined;
+  const tick = font === "Wingdings 2" ? TICKS[own] : undefined;
+  return known || tick || String.fromCharCode(code >= 0x20 ? code : 0xfffd);
 }
