@@ -8,6 +8,7 @@ import {
   paragraphsWithFields,
 } from "../model/computed-fields.ts";
 import { fieldReader } from "../model/field-results.ts";
+import { REPEATING_REFERENCES } from "../model/fields.ts";
 import { changedResults } from "../model/formula-results.ts";
 import { fieldPartOf, type Leaf, piecesOf } from "../model/pieces.ts";
 import { type FormulaFinder, hasNamedBookmarks } from "../model/table-formulas.ts";
@@ -54,7 +55,10 @@ export function withFieldsRenewed(
       if (renewal !== "copy" && isClock(field)) return [];
       const { keyword, target = "" } = field.instruction;
       const isLost =
-        keyword === "ref" && field.isOpen && !field.isDeleted && lost.has(target.toLowerCase());
+        REPEATING_REFERENCES.has(keyword) &&
+        field.isOpen &&
+        !field.isDeleted &&
+        lost.has(target.toLowerCase());
       const text = isLost ? LOST_REFERENCE : read(field, paragraph);
       return text === undefined || text === field.text ? [] : { field, text, paragraph };
     }),

@@ -28,6 +28,8 @@ import {
   inserted,
   listItem,
   NUMBERING,
+  note,
+  noteReference,
   paragraph,
   run,
   textBox,
@@ -310,6 +312,28 @@ test("an export that renews references leaves a running transaction alone", asyn
   const rest = ["Costs", "Term", "See 1.1 and 2."];
   expect(await textsOf(exported)).toEqual(["Rent", ...rest]);
   expect(await textsOf(await reopened(document))).toEqual(["Fee", ...rest]);
+});
+
+test("references to notes follow their numbers, and tell when the note is gone", async () => {
+  const warned = (id: number) => paragraph([`Warning ${id - 1}`, noteReference(id)]);
+  const marked = paragraph(["Report", bookmark("_Ref9", noteReference(4))]);
+  const reference = field("NOTEREF _Ref9 \\f \\h", "3");
+  const late = paragraph(["See note ", reference, " above.", noteReference(5)]);
+  const footnotes = [note(2, "Exhibit 1"), note(3, "Exhibit 2"), note(4, "Exhibit 3")];
+  const again = note(5, "Report, note ").replace("</w:p>", `${reference}</w:p>`);
+  const document = await openFixture([warned(2), warned(3), marked, late], {
+    footnotes: [...footnotes, again].join(""),
+  });
+  const reads = async () => {
+    const parts = [await markupOf(document), await markupOf(document, "footnotes")];
+    return parts.map((each) => /<t>([^<]*)<\/t><\/r><r><fldChar [^>]*"end"/.exec(each)?.[1]);
+  };
+  expect(await reads()).toEqual(["3", "3"]);
+  await edit(document, (draft) => draft.body().content().removeElement(0));
+  expect(await reads()).toEqual(["2", "2"]);
+  await edit(document, (draft) => draft.body().content().removeElement(1));
+  const lost = "Error! Reference source not found.";
+  expect(await reads()).toEqual([lost, lost]);
 });
 
 test("references follow a clause that the agent moves, once that is accepted", async () => {

@@ -1,6 +1,7 @@
 // Bookmarks stay where they are when their text is removed, and then lie in a neighbouring paragraph.
 import { bookmarkedParagraphs, bookmarkedPieces } from "../model/bookmarks.ts";
 import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
+import { REPEATING_REFERENCES } from "../model/fields.ts";
 import { storyPartsOf } from "../model/parts.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
@@ -16,7 +17,7 @@ export function withoutLostTargets(before: PackageState, after: PackageState) {
   const references = paragraphsWithFields(after)
     .flatMap(computedFieldsIn)
     .flatMap(({ instruction: { keyword, target } }) =>
-      keyword === "ref" && target ? target.toLowerCase() : [],
+      REPEATING_REFERENCES.has(keyword) && target ? target.toLowerCase() : [],
     );
   const names = new Set(references);
   const [old, now] = [before, after].map((state) => bookmarkedParagraphs(state, names)) as [

@@ -193,6 +193,26 @@ test.each<[string, (reviewer: Reviewer) => unknown, string]>([
   }
 });
 
+test("references to a note go along with its paragraph, whichever program has decided", async () => {
+  const report = paragraph(["The report", marked(3, noteReference(3)), " came late."]);
+  const reference = paragraph(["See note ", field("NOTEREF _Ref3 \\h", "2")]);
+  const document = await openFixture(
+    [paragraph(["A warning", noteReference(2)]), report, reference],
+    { footnotes: note(2, "Exhibit 1") + note(3, "Exhibit 2") },
+  );
+  const { cut, paste } = reviewerOf(document);
+  paste(cut("The report\ufffc came late.", "See note 2"), "A warning\ufffc");
+  for (const [decision, number] of [
+    ["accept", 1],
+    ["reject", 2],
+  ] as const) {
+    const here = await reopened(document);
+    await decideAll(here, decision);
+    for (const decided of [here, await decidedElsewhere(document, decision)])
+      expect((await textsOf(await reopened(decided))).at(-1)).toBe(`See note ${number}`);
+  }
+});
+
 type Choice = readonly [decision: "accept" | "reject", what: RegExp];
 
 /** Decides the changes that read so. */

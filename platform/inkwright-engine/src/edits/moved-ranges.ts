@@ -8,10 +8,11 @@ import {
   insertionOf,
   isRangeMarker,
   type Leaf,
+  type Piece,
   piecesOf,
   plainTextOf,
 } from "../model/pieces.ts";
-import { allParagraphsOf } from "../model/stories.ts";
+import { allParagraphsOf, NOTE_REFERENCES } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import {
@@ -48,6 +49,8 @@ interface Range {
   readonly range: string;
   /** Set if it doesn't reach the end of its paragraph, such as a bookmark for "Table 2" in a caption. */
   readonly wordCount?: number | undefined;
+  /** Set if it only marks a note: which one of the paragraph. */
+  readonly note?: number | undefined;
   readonly start: XmlElement;
   readonly ends: readonly XmlElement[];
 }
@@ -236,7 +239,7 @@ export function placeFinder(
   return (index) => directPlace(old[index]!) ?? placeBeside(index);
 }
 
-/** The paragraph with ranges around its content, or its first words. */
+/** The paragraph with ranges around its content, its first words or one of its notes. */
 export function withRangesAround(
   paragraph: XmlElement,
   ranges: readonly Range[],
@@ -244,17 +247,25 @@ export function withRangesAround(
 ): XmlElement {
   const pieces = piecesOf(paragraph);
   const words = [...plainTextOf(paragraph).matchAll(WORD)];
-  const byEnd = Map.groupBy(ranges, ({ wordCount = 0 }) => {
+  const placeOf = ({ wordCount = 0, note }: Range): [begin: number, end: number] => {
+    if (note !== undefined) {
+      const mark = pieces.indexOf(noteMarksIn(paragraph)[note]!);
+      return mark < 0 ? [pieces.length, pieces.length] : [mark, mark + 1];
+    }
     const last = words[wordCount - 1];
-    return last
+    const end = last
       ? pieces.findIndex(({ text, begin }) => text && begin >= last.index + last[0].length)
       : -1;
-  });
-  const endsAt = (index: number) =>
-    (byEnd.get(index) ?? []).flatMap(({ ends }) => ends.map(markerLeaf));
-  const leaves = pieces.flatMap((piece, index) => [...endsAt(index), piece]);
-  const starts = ranges.map(({ start }) => markerLeaf(start));
-  return withLeaves(paragraph, [...starts, ...leaves, ...endsAt(-1)], editing);
+    return [0, end < 0 ? pieces.length : end];
+  };
+  const starts = Map.groupBy(ranges, (each) => placeOf(each)[0]);
+  const ends = Map.groupBy(ranges, (each) => placeOf(each)[1]);
+  const leaves = [...pieces, undefined].flatMap((piece, index) => [
+    ...(starts.get(index) ?? []).map(({ start }) => markerLeaf(start)),
+    ...(ends.get(index) ?? []).flatMap((each) => each.ends.map(markerLeaf)),
+    ...(piece ? [piece] : []),
+  ]);
+  return withLeaves(paragraph, leaves, editing);
 }
 
 /** Whether all text of a paragraph, if it has any, has such a mark. */
@@ -383,13 +394,19 @@ const wordsOf = cached(
   (paragraph: XmlElement): ReadonlySet<string> => new Set(plainTextOf(paragraph).match(WORD)),
 );
 
+/** What stands for the notes of a paragraph. */
+function noteMarksIn(paragraph: XmlElement): Piece[] {
+  return piecesOf(paragraph).filter(({ element }) => NOTE_REFERENCES.has(element.name));
+}
+
 /**
- * The comments in a paragraph, and the bookmarks that mark it. Those that programs make for references may not reach
- * its end.
+ * The comments in a paragraph, and the bookmarks that mark it or its notes. Those that programs make for references may
+ * not reach its end.
  */
 export function followingRangesOf(paragraph: XmlElement): Range[] {
   const { length } = plainTextOf(paragraph);
   const markers = piecesOf(paragraph).filter(({ element }) => isMarker(element));
+  const notes = noteMarksIn(paragraph);
   return markers.flatMap(({ element: start, begin }) => {
     const isBookmark = start.name === "w:bookmarkStart";
     if (!isBookmark && start.name !== "w:commentRangeStart") return [];
@@ -399,12 +416,14 @@ export function followingRangesOf(paragraph: XmlElement): Range[] {
     );
     const reachesEnd = ends[0]?.end === length;
     const isWhole = reachesEnd || start.attributes["w:name"]?.startsWith("_");
-    if (ends.length === 0 || (isBookmark && (begin > 0 || !isWhole))) return [];
+    const note = notes.findIndex((each) => each.begin === begin && each.end === ends[0]?.begin);
+    const isNote = isBookmark && note >= 0;
+    if (ends.length === 0 || (isBookmark && !isNote && (begin > 0 || !isWhole))) return [];
     const alone = ({ run, element }: Leaf) =>
       run ? withChildren(run, [...childrenNamed(run, "w:rPr"), element]) : element;
     const marked = plainTextOf(paragraph).slice(0, ends[0]!.end);
     const wordCount = isBookmark && !reachesEnd ? marked.match(WORD)?.length : undefined;
-    return [{ range, start, ends: ends.map(alone), wordCount }];
+    return [{ range, start, ends: ends.map(alone), wordCount, note: isNote ? note : undefined }];
   });
 }
 

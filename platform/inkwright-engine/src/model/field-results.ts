@@ -13,6 +13,7 @@ import {
 } from "./field-instructions.ts";
 import { valueIn } from "./layers.ts";
 import { lookOf, runLayers } from "./look.ts";
+import { noteNumbersOf } from "./note-numbers.ts";
 import { formatNumber } from "./number-formats.ts";
 import { bodyOf } from "./parts.ts";
 import { piecesOf } from "./pieces.ts";
@@ -32,6 +33,9 @@ const NUMBER_SWITCHES = new Map<string, NumberScope>([
 /** The switches that leave a reference one to a text or a number. */
 const PLAIN_SWITCHES = new Set(["h", "*", ...NUMBER_SWITCHES.keys()]);
 
+/** The switches that only concern the look of a note's number, and its link. */
+const NOTE_SWITCHES = new Set(["f", "h", "*"]);
+
 /** References can repeat texts in which references repeat others. A hostile file could make that endless. */
 const MOST_NESTED = 20;
 const LONGEST_RESULT = 2000;
@@ -45,6 +49,7 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
   const counts = once(() => countedCaptions(state, paragraphs));
   const bookmarks = once(() => bookmarkedParagraphs(state, new Set(targetsIn(paragraphs))));
   const numbers = once(() => referenceNumbers(state, new Set(paragraphs)));
+  const notes = once(() => noteNumbersOf(state));
   const titles = once(() => repeatedTitles(state, paragraphs));
   /** The references that are being worked out, because one may repeat a text in which it stands itself. */
   const pending = new Set<ComputedField>();
@@ -88,6 +93,16 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
     return text;
   }
 
+  /** The number of the note whose mark is bookmarked. A note with a mark of its own has none. */
+  function noteNumberIn({ instruction: { target, switches } }: ComputedField): string | undefined {
+    const name = target?.toLowerCase();
+    const paragraph = name && bookmarks().get(name);
+    if (!paragraph || ![...switches.keys()].every((each) => NOTE_SWITCHES.has(each)))
+      return undefined;
+    const marks = bookmarkedPieces(paragraph, name, true) ?? [];
+    return marks.map(({ element }) => notes().get(element)).find(Boolean);
+  }
+
   /** The title of the chapter, or its number. */
   function titleIn(field: ComputedField, place: XmlElement): string | undefined {
     const title = titles().get(field);
@@ -99,6 +114,8 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
     switch (field.instruction.keyword) {
       case "ref":
         return referenceIn(field, paragraph);
+      case "noteref":
+        return noteNumberIn(field);
       case "seq":
         return counts().get(field);
       case "styleref":

@@ -175,6 +175,9 @@ export function fieldLinksIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Fie
 /** The fields that lead to bookmarks. */
 export const REFERENCES: ReadonlySet<string> = new Set(["ref", "pageref", "noteref"]);
 
+/** Those that repeat what stands there, or its number. */
+export const REPEATING_REFERENCES: ReadonlySet<string> = new Set(["ref", "noteref"]);
+
 /** The references of a paragraph to bookmarks, by the elements that show them. */
 export function fieldReferencesIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
   return fieldsReadAs(paragraph, ({ keyword, target }) =>

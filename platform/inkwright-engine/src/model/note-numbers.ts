@@ -1,10 +1,11 @@
 import type { PackageState } from "../package/package.ts";
 import { child, type XmlElement } from "../xml/tree.ts";
+import { blocksOf, sectionOf, shownParagraphsIn } from "./blocks.ts";
 import { formatNumber } from "./number-formats.ts";
-import { relatedXml } from "./parts.ts";
-import type { Piece } from "./pieces.ts";
+import { bodyOf, relatedXml } from "./parts.ts";
+import { type Piece, piecesOf } from "./pieces.ts";
 import { isTrue, propertyValue } from "./properties.ts";
-import { type NoteKind, noteOf } from "./stories.ts";
+import { NOTE_REFERENCES, type NoteKind, noteOf } from "./stories.ts";
 
 /** A note, with its number as it is shown. */
 export interface NumberedNote {
@@ -54,4 +55,19 @@ export function createNoteCounter(
         if (rule(kind, "w:numRestart") === "eachSect") next[kind] = start(kind);
     },
   };
+}
+
+/** The numbers of the notes of a body, by the elements that refer to them. */
+export function noteNumbersOf(state: PackageState): ReadonlyMap<XmlElement, string> {
+  const body = bodyOf(state);
+  const paragraphs = shownParagraphsIn(blocksOf(body));
+  const sections = paragraphs.flatMap((each) => sectionOf(each) ?? []);
+  const notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
+  const numbers = new Map<XmlElement, string>();
+  for (const paragraph of paragraphs) {
+    for (const piece of piecesOf(paragraph))
+      if (NOTE_REFERENCES.has(piece.element.name)) numbers.set(piece.element, notes.count(piece));
+    if (sectionOf(paragraph)) notes.endSection();
+  }
+  return numbers;
 }
