@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { storeOf } from "../document/document.ts";
 import { open } from "../testing/documents.ts";
-import { docxOf, paragraph, picture } from "../testing/docx-fixture.ts";
+import { docxOf, field, paragraph, picture } from "../testing/docx-fixture.ts";
 import { copyGapsOf } from "./copy-gaps.ts";
 
 const FORMATS = ["docx", "pdf", "odt", "rtf", "markdown"] as const;
@@ -39,6 +39,10 @@ test.each([
     ["pdf", ...WITHOUT_PAGES],
   ],
   ["an embedded table", letter("<w:r><w:object/></w:r>"), ["pdf", ...WITHOUT_PAGES]],
+  ["a number within a sentence", letter(field("LISTNUM \\l 4", [])), ["pdf"]],
+  ["numbered lines", docxOf(paragraph("1", "<w:sectPr><w:lnNumType/></w:sectPr>")), ["pdf"]],
+  ["the right pages of contents", letter(field("TOC \\o", "Rent 2")), []],
+  ["the right pages of authorities", letter(field("TOA", "Coldman v Hill 4, 6")), ["pdf"]],
 ])("copies that lack %s are known", async (_, bytes, expected) => {
   const store = storeOf(await open(bytes, ""));
   expect(FORMATS.filter((format) => copyGapsOf(store, format))).toEqual(expected);

@@ -1,32 +1,45 @@
 import { paragraphsOf } from "../model/blocks.ts";
 import { chosenCopy, pictureBytes } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
-import { type StoryPart, storyPartsOf } from "../model/parts.ts";
-import { type Piece, piecesOf, textBoxesIn } from "../model/pieces.ts";
+import { bodyOf, type StoryPart, storyPartsOf } from "../model/parts.ts";
+import { isFieldCode, type Piece, piecesOf, textBoxesIn } from "../model/pieces.ts";
 import type { PackageState } from "../package/package.ts";
-import { descendant, descendants, type XmlElement } from "../xml/tree.ts";
+import { characterDataOf, descendant, descendants, type XmlElement } from "../xml/tree.ts";
 import type { ExportFormat, Imported } from "./formats.ts";
 
 /**
- * Says what copies in this format lack that other programs show, if there is anything. It holds for all of them,
- * because nobody knows here whether the person has saved one.
+ * Says what copies in this format lack that other programs show, or may state wrongly, if there is anything. It holds
+ * for all of them, because nobody knows here whether the person has saved one.
  */
 export function copyGapsOf(
   { state, lossyFormat }: Imported,
   format: ExportFormat,
 ): string | undefined {
-  const lacks = (isMissing: (piece: Piece, story: StoryPart) => boolean) =>
+  const has = (isMeant: (piece: Piece, story: StoryPart) => boolean) =>
     storyPartsOf(state).some((story) =>
-      piecesWithin(story.root).some((piece) => isForeign(piece) || isMissing(piece, story)),
+      piecesWithin(story.root).some((piece) => isMeant(piece, story)),
     );
+  const lacks = (isMissing: Parameters<typeof has>[0]) =>
+    has((piece, story) => isForeign(piece) || isMissing(piece, story));
+  const hasField = (code: RegExp) =>
+    has(({ element }) => isFieldCode(element) && code.test(characterDataOf(element)));
   if (lossyFormat === "odt" || lossyFormat === "rtf") {
     return `Copies are as shown here: if the ${lossyFormat.toUpperCase()} file has headers, footers or pictures, they are missing. The program that made the file can copy them, too.`;
   }
   if (format === "docx") return undefined;
   if (format === "pdf") {
-    return lacks((piece, { name }) => piece.type === "image" && !isDrawable(piece, state, name))
-      ? "PDF copies have gaps, because some charts, embedded tables or pictures of other programs can't be drawn here. DOCX copies are complete."
-      : undefined;
+    const hasGaps =
+      lacks((piece, { name }) => piece.type === "image" && !isDrawable(piece, state, name)) ||
+      // Word processors store no results of fields that count.
+      hasField(/^\s*(LISTNUM|AUTONUM)/i) ||
+      descendant(bodyOf(state), "w:lnNumType") !== undefined;
+    const warnings = [
+      hasGaps &&
+        "PDF copies have gaps, because some charts, embedded tables, pictures, line numbers or numbering fields of other programs can't be drawn here. DOCX copies are complete.",
+      hasField(/^\s*(TOA|INDEX)\b/i) &&
+        "The pages of PDF copies may end elsewhere than in other programs, so check the page numbers in their index or table of authorities.",
+    ];
+    return warnings.filter(Boolean).join(" ") || undefined;
   }
   return lacks(({ type }, { kind }) => type === "image" || kind === "header" || kind === "footer")
     ? "Copies in this format have no headers, footers and pictures. DOCX copies have them."
