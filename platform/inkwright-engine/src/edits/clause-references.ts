@@ -1,9 +1,10 @@
-// References to the numbers of clauses that go into another document together with them. The clauses may get other
+// References to the numbers of clauses and notes that go into another document together with them. These may get other
 // numbers there, so the references go on following them.
 import { paragraphsOf } from "../model/blocks.ts";
-import { newBookmark } from "../model/bookmarks.ts";
+import { bookmarkedPieces, newBookmark } from "../model/bookmarks.ts";
 import { computedFieldsIn } from "../model/computed-fields.ts";
 import { type Leaf, piecesOf } from "../model/pieces.ts";
+import { NOTE_REFERENCES, noteOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import { element, type XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
@@ -14,20 +15,28 @@ import { bookmarkNamesOf } from "./moved-ranges.ts";
 export interface ClauseReferences {
   /** The new fields around the texts of references, by the elements that show them. */
   readonly fields: ReadonlyMap<XmlElement, XmlElement>;
-  /** The bookmarks that begin a paragraph to which they lead. */
-  readonly bookmarksIn: (paragraph: XmlElement) => readonly Leaf[];
+  /** The two ends of the bookmark for a paragraph or the mark of a note, if any lead there. */
+  readonly bookmarkFor: (place: XmlElement) => readonly Leaf[];
 }
 
 /** The switches that make a reference state a number. */
 const NUMBERS = ["n", "r", "w"];
 
-/** Finds the references between blocks. Names and codes are new in the other document, so nothing hidden comes along. */
+/**
+ * Finds the references between blocks of a source, and those in their notes. Names and codes are new in the other
+ * document, so nothing hidden comes along.
+ */
 export function clauseReferencesIn(
   parent: XmlElement,
+  source: PackageState,
   document: PackageState,
   editing: Editing,
 ): ClauseReferences {
   const paragraphs = paragraphsOf(parent);
+  const notes = paragraphs.flatMap(piecesOf).flatMap(({ element: { name, attributes } }) => {
+    const kind = NOTE_REFERENCES.get(name);
+    return (kind && noteOf(source, kind, attributes["w:id"])) ?? [];
+  });
   const clauses = new Map<string, XmlElement>();
   for (const paragraph of paragraphs) {
     for (const { element: each } of piecesOf(paragraph)) {
@@ -38,23 +47,35 @@ export function clauseReferencesIn(
   const newId = bookmarkIdsFor(document, editing);
   const fields = new Map<XmlElement, XmlElement>();
   const ids = new Map<XmlElement, string>();
-  for (const { instruction, isOpen, isDeleted, result } of paragraphs.flatMap(computedFieldsIn)) {
+  const referring = [...paragraphs, ...notes.flatMap((note) => paragraphsOf(note))];
+  for (const { instruction, isOpen, isDeleted, result } of referring.flatMap(computedFieldsIn)) {
     const { keyword, target = "", switches } = instruction;
-    const clause = clauses.get(target.toLowerCase());
+    const name = target.toLowerCase();
+    const clause = clauses.get(name);
+    if (!clause || !isOpen || isDeleted) continue;
     const scope = NUMBERS.find((each) => switches.has(each));
-    if (keyword !== "ref" || !isOpen || isDeleted || !clause || !scope) continue;
-    const id = ids.get(clause) ?? newId();
-    ids.set(clause, id);
-    const field = element("w:fldSimple", { "w:instr": ` REF ${nameOf(id)} \\${scope} \\h ` });
+    const isToClause = keyword === "ref" && scope !== undefined;
+    const place = keyword === "noteref" ? noteMarkIn(clause, name) : isToClause && clause;
+    if (!place) continue;
+    const id = ids.get(place) ?? newId();
+    ids.set(place, id);
+    const code = isToClause ? `REF ${nameOf(id)} \\${scope}` : `NOTEREF ${nameOf(id)}`;
+    const field = element("w:fldSimple", { "w:instr": ` ${code} \\h ` });
     for (const piece of result) fields.set(piece.element, field);
   }
   return {
     fields,
-    bookmarksIn(paragraph) {
-      const id = ids.get(paragraph);
+    bookmarkFor(place) {
+      const id = ids.get(place);
       return id ? newBookmark(id, nameOf(id)).map(markerLeaf) : [];
     },
   };
+}
+
+/** The mark of the note that a bookmark marks. */
+function noteMarkIn(paragraph: XmlElement, bookmark: string): XmlElement | undefined {
+  const marked = bookmarkedPieces(paragraph, bookmark) ?? [];
+  return marked.find(({ element: { name } }) => NOTE_REFERENCES.has(name))?.element;
 }
 
 /** Returns a function that gives new bookmarks their ids, of which their names are made. */

@@ -23,7 +23,7 @@ import type { StyleType } from "../model/styles.ts";
 import type { PackageState } from "../package/package.ts";
 import { declarations } from "../xml/namespaces.ts";
 import { child, childrenNamed, element, elementsOf, type XmlElement } from "../xml/tree.ts";
-import { clauseReferencesIn } from "./clause-references.ts";
+import { type ClauseReferences, clauseReferencesIn } from "./clause-references.ts";
 import { withChangesAccepted } from "./decisions.ts";
 import type { Editing } from "./editing.ts";
 import { formulasCopied } from "./followed-formulas.ts";
@@ -43,6 +43,8 @@ interface Shared {
   readonly newDrawingId: () => string;
   /** Charts, shapes and the like that can't come along. */
   readonly missing: XmlElement[];
+  /** Missing until the text is read, which comes first. */
+  readonly clauseReferences?: ClauseReferences;
 }
 
 /** What a document gets of another one. */
@@ -109,14 +111,16 @@ function copyOf(
   const isStrictFormat = isStrict(document);
   const references = referenceCopier(excerpt, document, destination, editing, {
     newDrawingId: shared.newDrawingId,
-    copyNote: (note, state, part) => copyOf(note, state, { ...destination, part }, editing, shared),
+    copyNote: (note, state, part) =>
+      copyOf(note, state, { ...destination, part }, editing, { ...shared, clauseReferences }),
   });
   let tablesAround = destination.paragraph
     ? mustLocate(document, destination.paragraph.key).ancestors.filter(isTable).length
     : 0;
   const look = lookOf(excerpt.state);
   const read = element("w:body", undefined, withChangesAccepted(excerpt.blocks));
-  const clauseReferences = clauseReferencesIn(read, document, editing);
+  const clauseReferences =
+    shared.clauseReferences ?? clauseReferencesIn(read, excerpt.state, document, editing);
   const formulas = tablesAround === 0 ? formulaFieldsIn(read, excerpt.state) : undefined;
 
   const styled = (type: StyleType, name: string, owner: XmlElement | undefined) => {
@@ -182,13 +186,15 @@ function copyOf(
         clauseReferences.fields.get(piece.element),
         formulas?.get(piece.element),
       ];
-      return elementsFor(piece).map((each) => ({
+      const own = elementsFor(piece).map((each) => ({
         element: each,
         run: isFormula(piece) ? null : shown,
         wrappers: around.filter((each) => each !== undefined),
         type,
         text,
       }));
+      const [start, ...end] = clauseReferences.bookmarkFor(piece.element);
+      return start ? [start, ...own, ...end] : own;
     });
     const isGone =
       leaves.length === 0 && boxes.length === 0 && isHidden(markPropertiesOf(paragraph));
@@ -211,7 +217,7 @@ function copyOf(
       all.length > 0 ? [element("w:pPr", undefined, all)] : [],
     );
     return [
-      withLeaves(shell, [...clauseReferences.bookmarksIn(block), ...content.leaves], editing),
+      withLeaves(shell, [...clauseReferences.bookmarkFor(block), ...content.leaves], editing),
       ...content.boxes.flatMap(blocksOf).flatMap(copiesOf),
     ];
   }

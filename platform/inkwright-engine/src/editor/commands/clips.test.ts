@@ -901,6 +901,33 @@ test("a reference follows its clause into another document, and others stay as t
   expect(await textsOf(other.document)).toEqual(["", "Time", "See 3 and 1.", ""]);
 });
 
+test("a reference follows its note into another document, also from another note", async () => {
+  const mark = `<w:bookmarkStart w:id="7" w:name="_Ref7"/>${noteReference(2)}<w:bookmarkEnd w:id="7"/>`;
+  const reference = field("NOTEREF _Ref7 \\h", "1");
+  const source = await sessionOn(
+    [
+      paragraph(["A report", mark]),
+      paragraph(["See note ", reference, ".", noteReference(3)]),
+      paragraph(),
+    ],
+    {
+      footnotes: [
+        note(2, "Exhibit 1"),
+        note(3, "Note ").replace("</w:p>", `${reference}</w:p>`),
+      ].join(""),
+    },
+  );
+  const other = await sessionOn([paragraph(["A claim", noteReference(2)]), paragraph()], {
+    footnotes: note(2, "Form 1"),
+  });
+  other.select([1, 0]);
+  other.session.run(pasteForeignClip(throughClipboard(source.copy([0, 0], [2]))));
+  expect((await textsOf(other.document))[2]).toContain("See note 2.");
+  expect(await markupOf(other.document, "footnotes")).toMatch(
+    /NOTEREF _Ref\d+ \\h "><r>(<rPr\/>)?<t>2</,
+  );
+});
+
 test.each<[string, Place, [begin: number, text: string, expected: string[]]]>([
   ["a table", [0, 0], [3, "20.00", ["20.00", "5.00", "25.00", "50.00"]]],
   ["a part of a table", [4, 0], [3, "20.00", ["5.00", "20.00", "40.00"]]],
