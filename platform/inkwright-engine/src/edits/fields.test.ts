@@ -314,7 +314,10 @@ test("an export that renews references leaves a running transaction alone", asyn
   expect(await textsOf(await reopened(document))).toEqual(["Fee", ...rest]);
 });
 
-test("references to notes follow their numbers, and tell when the note is gone", async () => {
+test.each([
+  ["note", 6],
+  ["paragraph", 0],
+])("references to notes follow their numbers, and tell when the %s is gone", async (_, offset) => {
   const warned = (id: number) => paragraph([`Warning ${id - 1}`, noteReference(id)]);
   const marked = paragraph(["Report", bookmark("_Ref9", noteReference(4))]);
   const reference = field("NOTEREF _Ref9 \\f \\h", "3");
@@ -331,7 +334,12 @@ test("references to notes follow their numbers, and tell when the note is gone",
   expect(await reads()).toEqual(["3", "3"]);
   await edit(document, (draft) => draft.body().content().removeElement(0));
   expect(await reads()).toEqual(["2", "2"]);
-  await edit(document, (draft) => draft.body().content().removeElement(1));
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state)[1]!;
+  const next = allParagraphsOf(session.snapshot.state)[2]!;
+  const head = offset > 0 ? { key, offset: 7 } : { key: next.key, offset: 0 };
+  session.select({ anchor: { key, offset }, head });
+  session.run(cutSelection);
   const lost = "Error! Reference source not found.";
   expect(await reads()).toEqual([lost, lost]);
 });
