@@ -32,7 +32,8 @@ test("words that are typed to be looked for come into the search, and not into t
   const written: string[] = [];
   await userEvent.keyboard("Dear{Control>}f{/Control}levy{Enter}");
   const viewer = { write: (text: string) => written.push(text), find: () => search.focus() };
-  writeTyped(viewer as unknown as ViewerHandle, [...early.take(), { text: " on homes" }]);
+  const following = [{ text: " on " }, { text: "homes", place: "end" }] as const;
+  writeTyped(viewer as unknown as ViewerHandle, [...early.take(), ...following]);
   expect([written, search.value]).toEqual([["Dear"], "levy on homes"]);
 });
 

@@ -113,8 +113,7 @@ export function writeTyped(viewer: ViewerHandle, pieces: readonly TypedPiece[]):
   let isSearching = false;
   for (const { text, place } of pieces) {
     if (place === "search") viewer.find?.();
-    else if (place || !isSearching) {
-      isSearching = false;
+    else if (!isSearching) {
       viewer.write?.(text, place);
       continue;
     }
