@@ -3,7 +3,6 @@ import { instructionIn } from "../model/field-instructions.ts";
 import {
   deletionOf,
   fieldPartOf,
-  insertionOf,
   isDeletionMark,
   isLink,
   type Leaf,
@@ -13,7 +12,6 @@ import {
   markPropertiesOf,
   propertyValue,
   switchOf,
-  updateMark,
   updateProperties,
 } from "../model/properties.ts";
 import {
@@ -358,13 +356,7 @@ function insertAt(
   }));
   const length = added.reduce((sum, { text }) => sum + text.length, 0);
   const all = [...leaves.slice(0, index), ...added, ...leaves.slice(index)];
-  // Text that is written outright outlives the rejection of a proposed paragraph, so the paragraph has to, too.
-  const isProposed = leaves.filter(hasWidth).every(insertionOf);
-  const lasting =
-    editing.author === null && isProposed
-      ? updateMark(paragraph, (properties) => without(properties, "w:ins"))
-      : paragraph;
-  const edited = withLeaves(lasting, all, editing);
+  const edited = withLeaves(paragraph, all, editing);
   return { paragraph: edited, range: { begin, end: begin + length } };
 }
 

@@ -127,6 +127,34 @@ test.each<["edit" | "review", string, [begin: number, end: number], Command[], s
   expect(await textsOf(document)).toEqual(["before", ...left, "Title"]);
 });
 
+test.each([
+  ["an empty line", [""]],
+  ["a paragraph", ["new "]],
+  ["the first of two paragraphs", ["new ", "newer"]],
+])(
+  "what is written into %s that somebody has begun with Enter doesn't run into the text above",
+  async (...row) => {
+    const [, [first = "", ...others]] = row;
+    const body = ["Rent", "Title"].map((text) => paragraph(text));
+    const { document, session, at } = await sessionOn(docxOf(body));
+    session.author = "Ann";
+    session.setMode("review");
+    session.select(caretAt(at("Rent", 0).key, 4));
+    session.breakParagraph();
+    session.type(first);
+    const { selection } = session.snapshot;
+    for (const text of others) {
+      session.breakParagraph();
+      session.type(text);
+    }
+    session.setMode("edit");
+    session.select(selection);
+    session.type("mine");
+    await decideAll(document, "reject", "Ann");
+    expect(await textsOf(document)).toEqual(["Rent", "mine", "Title"]);
+  },
+);
+
 test.each(["edit", "review"] as const)(
   "in %s mode, a merged cell outlives the row in which it begins",
   async (mode) => {

@@ -18,12 +18,12 @@ import { updateElement } from "../../edits/rewrite.ts";
 import { type FormattedContent, replaceContent } from "../../edits/text.ts";
 import { blocksOf } from "../../model/blocks.ts";
 import { listReaderOf } from "../../model/numbering.ts";
-import { piecesOf, plainTextOf } from "../../model/pieces.ts";
-import { propertyValue } from "../../model/properties.ts";
+import { insertionOf, piecesOf, plainTextOf } from "../../model/pieces.ts";
+import { markPropertiesOf, propertyValue, updateMark } from "../../model/properties.ts";
 import { mustLocate } from "../../model/stories.ts";
 import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
-import { without, type XmlElement } from "../../xml/tree.ts";
+import { child, without, type XmlElement } from "../../xml/tree.ts";
 import { deleteSelection } from "./deleting.ts";
 import { indent, leaveList } from "./formatting.ts";
 import {
@@ -145,6 +145,30 @@ function madeVisible(state: PackageState, edited: Edited, editing: Editing): Edi
 }
 
 /**
+ * The document in which text that is written outright at the selection outlives the rejection of the proposed paragraph
+ * around it, as a paragraph of its own. One that was begun with Enter behind another has its mark there.
+ */
+function withLastingMark(snapshot: Snapshot): PackageState {
+  const { state } = snapshot;
+  const paragraph = selectedStretches(snapshot)[0]?.paragraph;
+  const hasProposedMark = (block: XmlElement) =>
+    child(markPropertiesOf(block), "w:ins") !== undefined;
+  const isProposed = (block: XmlElement) =>
+    block.name === "w:p" && piecesOf(block).every((piece) => !piece.text || insertionOf(piece));
+  if (!paragraph || !isProposed(paragraph)) return state;
+  const blocks = blocksOf(containerOf(state, paragraph.key));
+  const above = blocks
+    .slice(0, blocks.indexOf(paragraph))
+    .findLast((block) => !isProposed(block) || !hasProposedMark(block));
+  const lasting = above && hasProposedMark(above) ? above : paragraph;
+  return hasProposedMark(lasting)
+    ? updateElement(state, lasting.key, (old) =>
+        updateMark(old, (properties) => without(properties, "w:ins")),
+      )
+    : state;
+}
+
+/**
  * Puts content in the place of the selection, and returns the paragraph and the range that it is in.
  * Within one paragraph, a content control around the selection takes it in, even in place of all its text.
  */
@@ -155,7 +179,9 @@ export function replaceSelection(
   formatting?: PropertiesChange,
 ): (Edited & { state: PackageState }) | undefined {
   const isInOneParagraph = selectedStretches(snapshot).length === 1;
-  const { state, selection } = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
+  const emptied = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
+  const { selection } = emptied;
+  const state = editing.author === null ? withLastingMark(emptied) : emptied.state;
   const [chosen] = selectedStretches({ state, selection });
   if (!chosen) return undefined;
   const { paragraph } = chosen;
