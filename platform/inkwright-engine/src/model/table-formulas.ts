@@ -64,7 +64,7 @@ export function formulasFrom(...states: readonly PackageState[]): FormulaFinder 
 
 /** A formula of a document with what the bookmarks mark that it names, such as the total of another table. */
 export function withMarkedTexts(formula: TableFormula, state: PackageState): TableFormula {
-  return bookmarksNamedIn(formula).length > 0
+  return bookmarksNamedIn(formula.field).length > 0
     ? { ...formula, marked: markedTextsIn(state) }
     : formula;
 }
@@ -73,7 +73,7 @@ export function withMarkedTexts(formula: TableFormula, state: PackageState): Tab
 export const hasNamedBookmarks = cached((state: PackageState) => markedTextsIn(state).size > 0);
 
 const markedTextsIn = cached((state: PackageState): ReadonlyMap<string, string> => {
-  const names = new Set(formulasOf(state).flatMap(bookmarksNamedIn));
+  const names = new Set(formulasOf(state).flatMap(({ field }) => bookmarksNamedIn(field)));
   if (names.size === 0) return new Map();
   return new Map(
     [...bookmarkedParagraphs(state, names)].flatMap(([name, paragraph]) => {
@@ -109,7 +109,7 @@ function isFormula({ instruction }: ComputedField): boolean {
 }
 
 /** What a formula calculates, without the picture of its result and other switches. */
-export function calculationOf({ field }: TableFormula): string {
+export function calculationOf({ field }: Pick<TableFormula, "field">): string {
   return /^\s*=([^\\]*)/.exec(field.code)?.[1] ?? "";
 }
 
@@ -204,17 +204,23 @@ export function hasOnlyCells(formula: TableFormula): boolean {
 
 /** The words in a formula that stand for no function and no cells. They may name bookmarks. */
 function unknownWordsIn(calculation: string): string[] {
-  const words = calculation.match(/[\p{L}\p{N}_]*\p{L}[\p{L}\p{N}_]*/gu) ?? [];
+  const words = calculation.match(/[\p{L}\p{N}_]+/gu) ?? [];
   return words.filter(
     (word) =>
-      !OPERATORS.has(word.toLowerCase()) && word.search(SIDE) !== 0 && rangesIn(word).length === 0,
+      /\p{L}/u.test(word) &&
+      !OPERATORS.has(word.toLowerCase()) &&
+      word.search(SIDE) !== 0 &&
+      rangesIn(word).length === 0,
   );
 }
 
-const bookmarksNamedIn = cached((formula: TableFormula): readonly string[] => {
-  if (formula.field.code.length > LONGEST_CODE) return [];
-  return unknownWordsIn(calculationOf(formula)).map((word) => word.toLowerCase());
+// Fields last longer than what is known of their tables, which changes with every key in one of these.
+const bookmarksNamedIn = cached((field: ComputedField): readonly string[] => {
+  if (field.code.length > LONGEST_CODE) return [];
+  return unknownWordsIn(calculationOf({ field })).map((word) => word.toLowerCase());
 });
+
+const rangesNamedIn = cached(({ code }: ComputedField): readonly CellRange[] => rangesIn(code));
 
 /** The cells and ranges that a code names. */
 function rangesIn(code: string): CellRange[] {
@@ -281,16 +287,16 @@ const bordersIn = cached((row: XmlElement): readonly string[] => {
 });
 
 /** The single cells that a formula names. */
-export const cellsNamedIn = cached(({ field }: TableFormula): readonly CellPlace[] =>
-  rangesIn(field.code).flatMap(({ first, last }) => (isSamePlace(first, last) ? first : [])),
-);
+export function cellsNamedIn({ field }: TableFormula): CellPlace[] {
+  return rangesNamedIn(field).flatMap(({ first, last }) => (isSamePlace(first, last) ? first : []));
+}
 
 /** The cells of its table that a formula reads. */
 export const cellsReadBy = cached((formula: TableFormula): readonly XmlElement[] => {
   const { field, table } = formula;
   if (!table || field.code.length > LONGEST_CODE) return [];
   const sides = [...field.code.matchAll(SIDE)].map(([side]) => cellsBeside(formula, side) ?? []);
-  return [...sides, ...rangesIn(field.code).map((range) => cellsWithin(table, range))].flat();
+  return [...sides, ...rangesNamedIn(field).map((range) => cellsWithin(table, range))].flat();
 });
 
 /** Those of them that stand in its own row. */
