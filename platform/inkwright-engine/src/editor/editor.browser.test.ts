@@ -1326,6 +1326,25 @@ test("a download is named after the file, and one that is refused says why", asy
   await expect.poll(() => saves.mock.contexts).toMatchObject([{ download: "test.docx" }]);
 });
 
+test("a notice about a copy outlasts the dialogs that lie above it", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  onTestFinished(() => {
+    vi.useRealTimers();
+    hasFocus.mockRestore();
+  });
+  const { editor } = await mountEditor(REVIEWED);
+  editor.setToolbarConfig({ items: [{ type: "built-in", id: "d", builtInType: "download-menu" }] });
+  await choose("Download", "Download RTF");
+  await expect.element(page.getByRole("alert")).toBeVisible();
+  vi.advanceTimersByTime(60_000);
+  hasFocus.mockReturnValue(true);
+  vi.advanceTimersByTime(7000);
+  expect(page.getByRole("alert").query()).not.toBeNull();
+  vi.advanceTimersByTime(1000);
+  expect(page.getByRole("alert").query()).toBeNull();
+});
+
 test("the text gets no name that is typed for a copy that can't be made, but what follows after a pause", async () => {
   const { document, editor, root, select } = await mountEditor(REVIEWED);
   const texts = await textsOf(document);

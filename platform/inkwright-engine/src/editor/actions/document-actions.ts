@@ -6,8 +6,6 @@ import { isCaret } from "../commands/selection.ts";
 import type { EditorMode } from "../commands/session.ts";
 import { type Action, type ActionContext, commandAction } from "./action.ts";
 
-const BETWEEN_DIALOGS_MS = 500;
-
 const ZOOM_STEPS = [0.5, 0.67, 0.75, 0.9, 1, 1.1, 1.25, 1.5, 2, 3];
 
 const hasSelection = ({ session }: ActionContext) => !isCaret(session.snapshot.selection);
@@ -127,16 +125,7 @@ function download(name: string, format: ExportFormat): Action {
       link.click();
       URL.revokeObjectURL(link.href);
       const gaps = copyGapsOf(store, format);
-      if (!gaps) return;
-      await backFromDialogs();
-      throw new Error(gaps);
+      if (gaps) throw new Error(gaps);
     },
   };
-}
-
-/** Resolves once the host's dialogs for a copy no longer lie over the page. One may follow another. */
-async function backFromDialogs(): Promise<void> {
-  await new Promise((resolve) => addEventListener("focus", resolve, { once: true }));
-  do await new Promise((resolve) => setTimeout(resolve, BETWEEN_DIALOGS_MS));
-  while (!document.hasFocus());
 }

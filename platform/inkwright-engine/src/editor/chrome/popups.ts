@@ -3,7 +3,7 @@ import type { CommentChange, MenuItem, Question, Subject } from "../actions/acti
 import { create, icon, moveFocus, tell } from "./dom.ts";
 
 const EDGE_GAP = 8;
-const NOTICE_MS = 8000;
+const NOTICE_SECONDS = 8;
 
 /** A form that a click elsewhere has closed after something was typed. */
 interface UnsentForm {
@@ -50,10 +50,19 @@ export class Popups {
     }
   }
 
-  /** Shows the message of an error for a while. */
+  /**
+   * Shows the message of an error for a while. Time that the person spends elsewhere, such as in a dialog above the
+   * page, doesn't count.
+   */
   #report(error: unknown): void {
     const notice = this.#notify("alert", error instanceof Error ? error.message : String(error));
-    setTimeout(() => notice.remove(), NOTICE_MS);
+    let left = NOTICE_SECONDS;
+    const timer = setInterval(() => {
+      if (document.hasFocus()) left--;
+      if (left > 0 && notice.isConnected) return;
+      clearInterval(timer);
+      notice.remove();
+    }, 1000);
   }
 
   #notify(role: "alert" | "status", message: string): HTMLElement {
