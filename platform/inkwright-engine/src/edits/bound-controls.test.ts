@@ -124,3 +124,12 @@ test("a name that an agent writes into a file shows in all controls that can fol
   expect(await rename("Ann")).toEqual(["1. Jonas BergerIda Weber, seller", ...others]);
   expect(await rename(undefined, "<deed>")).toEqual([RENAMED[0], ...others]);
 });
+
+test("a control that is bound by a path of any length can be written in", async () => {
+  const document = await open(docxOf(paragraph(bound("Jonas", { path: "a".repeat(1_000_000) }))));
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state)[0]!;
+  session.select({ anchor: { key, offset: 5 }, head: { key, offset: 5 } });
+  session.type("s");
+  expect(await textsOf(document)).toEqual(["Jonass"]);
+});

@@ -283,6 +283,14 @@ test.each<[choices: Choice[], references: string, left: number]>([
   expect(await changesOf(document)).toHaveLength(left);
 });
 
+test("a reference follows its clause whatever the length of its code", async () => {
+  const code = `REF${" ".repeat(1_000_000)}_Ref2 \\r`;
+  const document = await openFixture([...CONTRACT, paragraph(field(code, "2"))], PARTS);
+  moveDeposit(reviewerOf(document));
+  await decideAll(document, "accept");
+  expect((await textsOf(document)).at(-1)).toBe("3");
+});
+
 test("references whose changes were rejected stay as they are while somebody goes on writing", async () => {
   const document = await openFixture(CONTRACT, PARTS);
   const reviewer = reviewerOf(document);

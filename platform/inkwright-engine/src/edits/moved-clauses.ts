@@ -127,7 +127,7 @@ function withSuccessor(
   const leaves = leavesOfField({ field, paragraph }, outerWrappers(pieces[first]!, key));
   const all = [...pieces.slice(0, first), ...leaves, ...pieces.slice(last + 1)];
   const range = { begin: pieces[first]!.begin, end: pieces[last]!.end };
-  const ownCode = code.replace(/(?<=^\s*\S+\s+["“”„]?)[^\s"“”„\\]+/, name);
+  const ownCode = code.replace(/^(\s*\S+\s+["“”„]?)[^\s"“”„\\]+/, `$1${name}`);
   const content = leavesAsField(result, ownCode, pieces[first]!).map(({ run, ...leaf }) => {
     return { ...leaf, element: copyOf(leaf.element), origin: { run, wrappers: [] } };
   });

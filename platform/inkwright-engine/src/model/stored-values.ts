@@ -30,7 +30,7 @@ const PROPERTIES = new Map([
 export function valueNameOf({ attributes }: XmlElement): string {
   const uris = urisOf(attributes["w:prefixMappings"]);
   const path = attributes["w:xpath"]
-    ?.replace(/([^/:]+):/g, (_, prefix) => `{${uris.get(prefix)}}`)
+    ?.replace(/(?<![^/])([^/:]+):/g, (_, prefix) => `{${uris.get(prefix)}}`)
     .replaceAll("[1]", "");
   return `${attributes["w:storeItemID"]?.toUpperCase()} ${path}`;
 }
