@@ -1,10 +1,10 @@
-import { paragraphsOf } from "../model/blocks.ts";
 import { chosenCopy, pictureBytes } from "../model/drawings.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import { bodyOf, type StoryPart, storyPartsOf } from "../model/parts.ts";
-import { isFieldCode, type Piece, piecesOf, textBoxesIn } from "../model/pieces.ts";
+import { isFieldCode, type Piece, piecesOf } from "../model/pieces.ts";
+import { allParagraphsIn } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
-import { characterDataOf, descendant, descendants, type XmlElement } from "../xml/tree.ts";
+import { characterDataOf, descendant, descendants } from "../xml/tree.ts";
 import type { ExportFormat, Imported } from "./formats.ts";
 
 /**
@@ -17,7 +17,9 @@ export function copyGapsOf(
 ): string | undefined {
   const has = (isMeant: (piece: Piece, story: StoryPart) => boolean) =>
     storyPartsOf(state).some((story) =>
-      piecesWithin(story.root).some((piece) => isMeant(piece, story)),
+      allParagraphsIn(story)
+        .flatMap(piecesOf)
+        .some((piece) => isMeant(piece, story)),
     );
   const lacks = (isMissing: Parameters<typeof has>[0]) =>
     has((piece, story) => isForeign(piece) || isMissing(piece, story));
@@ -60,11 +62,4 @@ function isDrawable({ element }: Piece, state: PackageState, part: string): bool
   // Of a group of pictures, only the first is drawn.
   const isGroup = descendants(object, ({ name }) => name === "pic:pic").length > 1;
   return !isGroup && bytes !== undefined && imageInfoOf(bytes) !== undefined;
-}
-
-function piecesWithin(parent: XmlElement): Piece[] {
-  return paragraphsOf(parent).flatMap((each) => [
-    ...piecesOf(each),
-    ...textBoxesIn(each).flatMap(piecesWithin),
-  ]);
 }

@@ -23,6 +23,11 @@ export interface Location {
 
 /** Every paragraph of every story, each followed by those of its text boxes. */
 export function allParagraphsOf(state: PackageState): XmlElement[] {
+  return storyPartsOf(state).flatMap(allParagraphsIn);
+}
+
+/** The same for one part. */
+export function allParagraphsIn({ root }: StoryPart): XmlElement[] {
   const found: XmlElement[] = [];
   const visit = (parent: XmlElement) => {
     for (const paragraph of paragraphsOf(parent)) {
@@ -30,7 +35,7 @@ export function allParagraphsOf(state: PackageState): XmlElement[] {
       textBoxesIn(paragraph).forEach(visit);
     }
   };
-  for (const { root } of storyPartsOf(state)) visit(root);
+  visit(root);
   return found;
 }
 
