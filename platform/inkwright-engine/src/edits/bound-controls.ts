@@ -3,6 +3,7 @@
 import { paragraphsOf } from "../model/blocks.ts";
 import { storyPartsOf } from "../model/parts.ts";
 import { piecesOf } from "../model/pieces.ts";
+import { updateProperties } from "../model/properties.ts";
 import { storedValueOf, valueNameOf, withStoredValue } from "../model/stored-values.ts";
 import { allParagraphsOf, mustLocate } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
@@ -152,9 +153,7 @@ function withText(control: XmlElement, text: string): XmlElement {
 
 function withBinding(control: XmlElement, binding: XmlElement): XmlElement {
   if (bindingOf(control)) return control;
-  return mapChildren(control, (each) =>
-    each.name === "w:sdtPr"
-      ? mapChildren(each, (own) => (own.name === "w:text" ? [binding, own] : own))
-      : each,
+  return updateProperties(control, "w:sdtPr", (properties) =>
+    mapChildren(properties, (own) => (own.name === "w:text" ? [binding, own] : own)),
   );
 }

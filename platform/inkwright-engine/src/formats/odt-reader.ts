@@ -239,6 +239,7 @@ function deletedBy(
   if (!record) return [];
   regions.delete(id);
   const change = changeOf(record);
+  // Who made the change may have explained it in paragraphs, too.
   return descendants(record, ({ name }) => /^text:[hp]$/.test(name) || name === CHANGE_INFO)
     .filter(({ name }) => name !== CHANGE_INFO)
     .flatMap((each, index) => [

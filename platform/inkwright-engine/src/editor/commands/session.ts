@@ -304,9 +304,9 @@ export class Session {
     if (!caret || caret.begin === 0 || !isCaret(this.#snapshot.selection)) return false;
     const { key } = caret.paragraph;
     const rest = plainTextOf(caret.paragraph).slice(caret.begin);
+    if (rest === "") return false;
     return this.#done.some(({ before: { state, selection } }) => {
-      if (rest === "" || !isSamePoint(selection.head, { key, offset: 0 })) return false;
-      const earlier = locate(state, key);
+      const earlier = isSamePoint(selection.head, { key, offset: 0 }) && locate(state, key);
       return earlier && plainTextOf(earlier.element) === rest;
     });
   }
