@@ -28,7 +28,7 @@ import {
 import { namedForDeletion } from "./leaves.ts";
 import { withMergesRestarted } from "./merges.ts";
 import { marksOfFollowing } from "./moved-clauses.ts";
-import { withFollowingRanges } from "./moved-ranges.ts";
+import { withFollowingNotes, withFollowingRanges } from "./moved-ranges.ts";
 import { withoutOrphanedNotes } from "./notes.ts";
 import type { Replacement } from "./rewrite.ts";
 
@@ -92,7 +92,7 @@ export function decideRevisions(
     const rest = decide(root, verdict) as XmlElement;
     changed = withPartXml(changed, name, rest === root ? root : withoutIdleFrames(rest, decided));
   }
-  changed = withFollowingRanges(state, changed, decision);
+  changed = withFollowingNotes(state, withFollowingRanges(state, changed, decision));
   return { ...result, state: withKeptComments(state, withoutOrphanedNotes(state, changed)) };
 }
 

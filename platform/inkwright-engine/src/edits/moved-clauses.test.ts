@@ -213,6 +213,32 @@ test("references to a note go along with its paragraph, whichever program has de
   }
 });
 
+test("references to a note follow it when it is moved alone", async () => {
+  const report = paragraph(["The report", marked(3, noteReference(3)), " came late."]);
+  const document = await openFixture(
+    [
+      paragraph(["A warning", noteReference(2)]),
+      report,
+      paragraph(["See note ", field("NOTEREF _Ref3 \\h", "2")]),
+    ],
+    { footnotes: note(2, "Exhibit 1") + note(3, "Exhibit 2") },
+  );
+  const { session, paste } = reviewerOf(document);
+  const { key } = allParagraphsOf(session.snapshot.state)[1]!;
+  session.select({ anchor: { key, offset: 10 }, head: { key, offset: 11 } });
+  const clip = clipOf(session.snapshot)!;
+  session.run(cutSelection);
+  paste(clip, "A warning\ufffc");
+  for (const [decision, number] of [
+    ["accept", 1],
+    ["reject", 2],
+  ] as const) {
+    const decided = await reopened(document);
+    await decideAll(decided, decision);
+    expect((await textsOf(await reopened(decided))).at(-1)).toBe(`See note ${number}`);
+  }
+});
+
 type Choice = readonly [decision: "accept" | "reject", what: RegExp];
 
 /** Decides the changes that read so. */

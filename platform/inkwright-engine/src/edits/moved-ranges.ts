@@ -12,11 +12,12 @@ import {
   piecesOf,
   plainTextOf,
 } from "../model/pieces.ts";
-import { allParagraphsOf, NOTE_REFERENCES } from "../model/stories.ts";
+import { allParagraphsOf, NOTE_REFERENCES, noteOf } from "../model/stories.ts";
 import { styleIdOf } from "../model/styles.ts";
 import { type PackageState, partXml, withPartXml } from "../package/package.ts";
 import {
   cached,
+  characterDataOf,
   childrenNamed,
   descendants,
   element,
@@ -198,6 +199,46 @@ export function withFollowingRanges(
       return updateElement(state, place.key, (each) => withRangesAround(each, needed, editing));
     },
     withoutRanges(after, part, names),
+  );
+}
+
+/**
+ * The document with the bookmarks of notes that were moved without their paragraph at their new place, once their old
+ * one is gone. Where several new notes read like it, none is taken for it.
+ */
+export function withFollowingNotes(before: PackageState, after: PackageState): PackageState {
+  const old = allParagraphsOf(before);
+  const added = old.flatMap(noteMarksIn).filter((mark) => insertionOf(mark) && !deletionOf(mark));
+  if (added.length === 0) return after;
+  const textOf = ({ element: { name, attributes } }: Piece) => {
+    const note = noteOf(before, NOTE_REFERENCES.get(name)!, attributes["w:id"]);
+    return note && characterDataOf(note);
+  };
+  const byText = Map.groupBy(added, textOf);
+  const places = new Map(
+    allParagraphsOf(after).flatMap((paragraph) =>
+      noteMarksIn(paragraph).map(({ element }, note) => [
+        element.key,
+        { key: paragraph.key, note },
+      ]),
+    ),
+  );
+  const moves = old.flatMap((paragraph) => {
+    const marks = noteMarksIn(paragraph);
+    if (marks.every(({ element }) => places.has(element.key))) return [];
+    return followingRangesOf(paragraph).flatMap((range) => {
+      const mark = marks[range.note ?? -1];
+      if (!mark || places.has(mark.element.key)) return [];
+      const [moved, ...others] = byText.get(textOf(mark)) ?? [];
+      const place = moved && others.length === 0 && places.get(moved.element.key);
+      return place ? { key: place.key, range: { ...range, note: place.note } } : [];
+    });
+  });
+  const editing = beginEditing(after, null);
+  return moves.reduce(
+    (state, { key, range }) =>
+      updateElement(state, key, (each) => withRangesAround(each, [range], editing)),
+    withoutRanges(after, mainPartOf(after), new Set(moves.map(({ range }) => range.range))),
   );
 }
 
