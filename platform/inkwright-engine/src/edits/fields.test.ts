@@ -315,9 +315,10 @@ test("an export that renews references leaves a running transaction alone", asyn
 });
 
 test.each([
-  ["note", 6],
-  ["paragraph", 0],
-])("references to notes follow their numbers, and tell when the %s is gone", async (_, offset) => {
+  ["note is gone", 6, ""],
+  ["note is overwritten", 6, "s"],
+  ["paragraph is gone", 0, ""],
+])("references to notes follow their numbers, and tell when the %s", async (_, offset, text) => {
   const warned = (id: number) => paragraph([`Warning ${id - 1}`, noteReference(id)]);
   const marked = paragraph(["Report", bookmark("_Ref9", noteReference(4))]);
   const reference = field("NOTEREF _Ref9 \\f \\h", "3");
@@ -339,7 +340,8 @@ test.each([
   const next = allParagraphsOf(session.snapshot.state)[2]!;
   const head = offset > 0 ? { key, offset: 7 } : { key: next.key, offset: 0 };
   session.select({ anchor: { key, offset }, head });
-  session.run(cutSelection);
+  if (text) session.type(text);
+  else session.run(cutSelection);
   const lost = "Error! Reference source not found.";
   expect(await reads()).toEqual([lost, lost]);
 });
