@@ -346,6 +346,21 @@ test.each([
   expect(await reads()).toEqual([lost, lost]);
 });
 
+test("references to notes that are numbered by page stay, since nobody knows the pages here", async () => {
+  const byPage = '<w:footnotePr><w:numRestart w:val="eachPage"/></w:footnotePr>';
+  const document = await openFixture(
+    [
+      paragraph(["On page 1", noteReference(2)]),
+      paragraph(["On page 2", bookmark("_Ref9", noteReference(3))]),
+      paragraph(["See note ", field("NOTEREF _Ref9 \\h", "1")]),
+      `<w:sectPr>${byPage}</w:sectPr>`,
+    ],
+    { footnotes: note(2, "Exhibit 1") + note(3, "Exhibit 2") },
+  );
+  await edit(document, (draft) => draft.body().content().addParagraph(0));
+  expect((await textsOf(document)).at(-1)).toBe("See note 1");
+});
+
 test("references follow a clause that the agent moves, once that is accepted", async () => {
   const document = await openFixture(CONTRACT, { numbering: NUMBERING });
   await edit(

@@ -19,6 +19,8 @@ export interface NoteCounter {
   count(reference: Piece): string;
   /** Must be called where a section ends, since the numbers may start anew there. */
   endSection(): void;
+  /** Whether the numbers start anew on each page, which only word processors can tell. */
+  isByPage(kind: NoteKind): boolean;
   /** The notes of a kind whose references have been counted, each once. */
   counted(kind: NoteKind): NumberedNote[];
 }
@@ -39,6 +41,7 @@ export function createNoteCounter(
   const next = { footnote: start("footnote"), endnote: start("endnote") };
   const notes = { footnote: new Map<XmlElement, string>(), endnote: new Map<XmlElement, string>() };
   return {
+    isByPage: (kind) => rule(kind, "w:numRestart") === "eachPage",
     counted: (kind) => [...notes[kind]].map(([note, number]) => ({ note, number })),
     count({ type, element: { attributes } }) {
       const kind = type as NoteKind;
@@ -57,7 +60,7 @@ export function createNoteCounter(
   };
 }
 
-/** The numbers of the notes of a body, by the elements that refer to them. */
+/** The numbers of the notes of a body, as far as they are known, by the elements that refer to them. */
 export function noteNumbersOf(state: PackageState): ReadonlyMap<XmlElement, string> {
   const body = bodyOf(state);
   const paragraphs = shownParagraphsIn(blocksOf(body));
@@ -65,8 +68,11 @@ export function noteNumbersOf(state: PackageState): ReadonlyMap<XmlElement, stri
   const notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
   const numbers = new Map<XmlElement, string>();
   for (const paragraph of paragraphs) {
-    for (const piece of piecesOf(paragraph))
-      if (NOTE_REFERENCES.has(piece.element.name)) numbers.set(piece.element, notes.count(piece));
+    for (const piece of piecesOf(paragraph)) {
+      const kind = NOTE_REFERENCES.get(piece.element.name);
+      const number = kind && notes.count(piece);
+      if (number && !notes.isByPage(kind)) numbers.set(piece.element, number);
+    }
     if (sectionOf(paragraph)) notes.endSection();
   }
   return numbers;
