@@ -18,6 +18,7 @@ import { formatNumber } from "./number-formats.ts";
 import { bodyOf } from "./parts.ts";
 import { piecesOf } from "./pieces.ts";
 import { type NumberScope, referenceNumbers } from "./reference-numbers.ts";
+import { NOTE_REFERENCES } from "./stories.ts";
 import { headingLevelOf, styleIdOf, styleReferredTo, styleSheetOf } from "./styles.ts";
 
 /** What a field reads now; nothing if that can't be told, and it stays as it is. */
@@ -79,9 +80,11 @@ export function fieldReader(state: PackageState, now: Date): FieldReader {
     return texts.get(name) || undefined;
   }
 
-  /** What a bookmark marks in its paragraph, with what the fields in it read now. */
+  /** What a bookmark marks in its paragraph but for notes, with what the fields in it read now. */
   function textOf(name: string, paragraph: XmlElement): string | undefined {
-    const pieces = bookmarkedPieces(paragraph, name);
+    const pieces = bookmarkedPieces(paragraph, name)?.filter(
+      ({ element }) => !NOTE_REFERENCES.has(element.name),
+    );
     if (!pieces?.every(({ type }) => type === "text" || type === "tab")) return undefined;
     const fields = fieldsByPiece(paragraph);
     let text = "";
