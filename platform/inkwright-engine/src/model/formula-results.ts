@@ -129,8 +129,10 @@ function resultAfter(
 ): Written | undefined {
   if (!now.field.isOpen) return undefined;
   const readOld = readerFor(old);
+  const [belowOld, belowNow] = [withoutHeading(old, readOld), withoutHeading(now, readCell)];
+  const hasHeading = belowOld !== readOld || belowNow !== readCell;
   return (
-    understoodAfter(old, now, withoutHeading(old, readOld), withoutHeading(now, readCell)) ??
+    (hasHeading ? understoodAfter(old, now, belowOld, belowNow) : undefined) ??
     understoodAfter(old, now, readOld, readCell) ??
     outdatedAfter(old, now, readCell)
   );
