@@ -59,7 +59,9 @@ export function clauseReferencesIn(
     if (!place) continue;
     const id = ids.get(place) ?? newId();
     ids.set(place, id);
-    const code = isToClause ? `REF ${nameOf(id)} \\${scope}` : `NOTEREF ${nameOf(id)}`;
+    const code = isToClause
+      ? `REF ${hiddenBookmarkName(id)} \\${scope}`
+      : `NOTEREF ${hiddenBookmarkName(id)}`;
     const field = element("w:fldSimple", { "w:instr": ` ${code} \\h ` });
     for (const piece of result) fields.set(piece.element, field);
   }
@@ -67,7 +69,7 @@ export function clauseReferencesIn(
     fields,
     bookmarkFor(place) {
       const id = ids.get(place);
-      return id ? newBookmark(id, nameOf(id)).map(markerLeaf) : [];
+      return id ? newBookmark(id, hiddenBookmarkName(id)).map(markerLeaf) : [];
     },
   };
 }
@@ -84,12 +86,12 @@ export function bookmarkIdsFor(document: PackageState, editing: Editing): () => 
   const names = new Set(bookmarkNamesOf(document).values());
   return () => {
     let id = editing.newId();
-    while (names.has(nameOf(id))) id = editing.newId();
+    while (names.has(hiddenBookmarkName(id))) id = editing.newId();
     return id;
   };
 }
 
-/** The names of bookmarks that begin so are hidden in word processors. */
-export function nameOf(id: string): string {
+/** The name of a new bookmark. Word processors hide those whose names begin so. */
+export function hiddenBookmarkName(id: string): string {
   return `_Ref${id}`;
 }

@@ -14,7 +14,7 @@ import { deletionOf, insertionOf, isInsertionMark, piecesOf } from "../model/pie
 import { allParagraphsOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import { cached, copyOf, type XmlElement } from "../xml/tree.ts";
-import { bookmarkIdsFor, nameOf } from "./clause-references.ts";
+import { bookmarkIdsFor, hiddenBookmarkName } from "./clause-references.ts";
 import { beginEditing, type Editing } from "./editing.ts";
 import { leavesAsField, leavesOfField, withLeaves } from "./leaves.ts";
 import { followingRangesOf, isAll, placeFinder, withRangesAround } from "./moved-ranges.ts";
@@ -62,8 +62,8 @@ export function withReferencesFollowing(before: PackageState, after: PackageStat
       const name = start.attributes["w:name"]?.toLowerCase() ?? "";
       if (!names.has(name)) return [];
       const id = newId();
-      successors.set(name, { name: nameOf(id), editing: { ...editing, author, date } });
-      const [own, end] = newBookmark(id, nameOf(id));
+      successors.set(name, { name: hiddenBookmarkName(id), editing: { ...editing, author, date } });
+      const [own, end] = newBookmark(id, hiddenBookmarkName(id));
       return { ...range, start: own, ends: [end] };
     });
     marked.set(place.key, withRangesAround(marked.get(place.key) ?? place, ranges, editing));

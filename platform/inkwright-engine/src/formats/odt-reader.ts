@@ -239,7 +239,7 @@ function deletedBy(
   if (!record) return [];
   regions.delete(id);
   const change = changeOf(record);
-  // Who made the change may have explained it in paragraphs, too.
+  // What is found isn't searched itself, so the paragraphs in which the author explains the change are left out.
   return descendants(record, ({ name }) => /^text:[hp]$/.test(name) || name === CHANGE_INFO)
     .filter(({ name }) => name !== CHANGE_INFO)
     .flatMap((each, index) => [

@@ -30,7 +30,7 @@ import {
 import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
-import { behind, linearFormula } from "../model/formulas.ts";
+import { keptApart, linearFormula } from "../model/formulas.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
 import { targetReader } from "../model/link-targets.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
@@ -383,7 +383,7 @@ export class OutlineReader {
   #textOf(piece: Piece, before: Piece | undefined): string {
     if (piece.type === "footnote" || piece.type === "endnote") return this.#notes.count(piece);
     if (isNoteMark(piece.type)) return this.#noteNumber;
-    if (isFormula(piece)) return behind(before?.text, linearFormula(piece.element));
+    if (isFormula(piece)) return keptApart(before?.text, linearFormula(piece.element));
     return withSymbols(piece.text);
   }
 

@@ -51,14 +51,14 @@ export function linearFormula(formula: XmlElement): string {
       const isAtFraction = (index: number) =>
         parts[index]!.name === "m:f" || parts[index - 1]?.name === "m:f";
       return texts
-        .map((text, index) => (isAtFraction(index) ? behind(texts[index - 1], text) : text))
+        .map((text, index) => (isAtFraction(index) ? keptApart(texts[index - 1], text) : text))
         .join("");
     }
   }
 }
 
 /** A formula's text behind other text. Numbers keep apart: two and a third is "2 1/3", not "21/3". */
-export function behind(before: string | undefined, text: string): string {
+export function keptApart(before: string | undefined, text: string): string {
   return /\p{N}$/u.test(before ?? "") && /^[\p{L}\p{N}]/u.test(text) ? ` ${text}` : text;
 }
 

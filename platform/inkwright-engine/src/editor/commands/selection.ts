@@ -3,7 +3,7 @@ import type { Editing } from "../../edits/editing.ts";
 import { showsPlaceholder } from "../../edits/enclosures.ts";
 import type { Anchor } from "../../model/anchors.ts";
 import { paragraphsOf } from "../../model/blocks.ts";
-import { behind, linearFormula } from "../../model/formulas.ts";
+import { keptApart, linearFormula } from "../../model/formulas.ts";
 import { isOnIn } from "../../model/layers.ts";
 import { lookOf, runLayers } from "../../model/look.ts";
 import { bodyOf } from "../../model/parts.ts";
@@ -237,6 +237,6 @@ export function lineOf(pieces: readonly Piece[]): string {
 
 /** The text of a piece, which a picture or shape has none of. A formula is on one line. */
 export function textIn(piece: Piece, before?: Piece): string {
-  if (isFormula(piece)) return behind(before?.text, linearFormula(piece.element));
+  if (isFormula(piece)) return keptApart(before?.text, linearFormula(piece.element));
   return piece.text.replaceAll(OBJECT_CHARACTER, "");
 }
