@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { freePort } from "@kyr/test-kit/free-port.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { colorsAt } from "./testing/colors.ts";
 import { connectDriver, pressInDialog } from "./testing/driver.ts";
 import { DESK_URL, startTestShell } from "./testing/test-shell.ts";
 
@@ -40,6 +41,18 @@ test("a window whose process has died is drawn again, with its menu, views and o
   upper!.moveToTop();
   lower!.setBackgroundColor("#00ff00");
   closed!.page.close();
+  // A page that has loaded may not have been drawn yet.
+  const [red, blue] = [
+    [255, 0, 0],
+    [0, 0, 255],
+  ];
+  const drawn = () =>
+    colorsAt(window, [
+      [50, 200],
+      [200, 200],
+      [450, 200],
+    ]);
+  await expect.poll(drawn).toEqual([red, red, blue]);
   const picture = async () => Buffer.from((await window.capture()).png).toString("base64");
   const before = await picture();
 

@@ -2,6 +2,7 @@ import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import { startTestServer } from "@kyr/test-kit/local-server.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ConsoleMessage, LoadFailure, ShellPage } from "./page.ts";
+import { colorsAt } from "./testing/colors.ts";
 import { DESK_URL, startTestShell, type TestShell } from "./testing/test-shell.ts";
 import type { ShellWindow } from "./window.ts";
 
@@ -392,14 +393,14 @@ test("views lie over the page, and a transparent one lets it show through", asyn
     [240, 240],
     [90, 90],
   ] as const;
-  await expect.poll(() => colorsAt(points)).toEqual([white, red, white, blue, blue]);
+  await expect.poll(() => colorsAt(window, points)).toEqual([white, red, white, blue, blue]);
   clear.setVisible(false);
-  await expect.poll(() => colorsAt(points)).toEqual([white, white, white, blue, blue]);
+  await expect.poll(() => colorsAt(window, points)).toEqual([white, white, white, blue, blue]);
   clear.setVisible(true);
   solid.moveToTop();
-  await expect.poll(() => colorsAt(points)).toEqual([white, white, white, blue, blue]);
+  await expect.poll(() => colorsAt(window, points)).toEqual([white, white, white, blue, blue]);
   solid.page.close();
-  await expect.poll(() => colorsAt(points)).toEqual([blue, red, blue, blue, blue]);
+  await expect.poll(() => colorsAt(window, points)).toEqual([blue, red, blue, blue, blue]);
   expect(solid.page.isDestroyed()).toBe(true);
   clear.page.close();
 });
@@ -423,19 +424,6 @@ test("a script in a view that was just placed or shown finds it in its new size"
   window.zoomFactor = 1;
   view.page.close();
 });
-
-async function colorsAt(points: readonly (readonly [number, number])[]): Promise<number[][]> {
-  const { png, height } = await window.capture();
-  // The window may have a strip of its own above the pages.
-  const top = height - ((await run("innerHeight")) as number);
-  const picture = JSON.stringify(Buffer.from(png).toString("base64"));
-  return (await run(`(async () => {
-    const picture = await createImageBitmap(new Blob([Uint8Array.fromBase64(${picture})]));
-    const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d");
-    context.drawImage(picture, 0, 0);
-    return ${JSON.stringify(points)}.map(([x, y]) => [...context.getImageData(x, y + ${top}, 1, 1).data.slice(0, 3)]);
-  })()`)) as number[][];
-}
 
 test("a failed load says why, and one that its page's closing cuts off says nothing", async () => {
   const view = window.addView({ devTools: false }, "underneath");
