@@ -5,6 +5,7 @@ import { stopClock } from "@kyr/test-kit/stop-timers.ts";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { ChatOverlayApp } from "./chat-overlay.tsx";
+import { typedSinceLeaving } from "./shared/leaving-text.ts";
 
 const card = page.getByTestId("chat-overlay-card");
 const composer = page.getByRole("textbox", { name: "Message" });
@@ -35,6 +36,16 @@ test("the pill asks the window for the card, which has what is typed before the 
   expect(await accessibilityViolations()).toEqual([]);
   show(undefined, "card");
   await expect.element(card).not.toBeInTheDocument();
+});
+
+test("what follows the click that minimizes the card is handed out for the document", async () => {
+  const { show } = await openOverlay();
+  show("a", "card");
+  await userEvent.click(page.getByRole("button", { name: "Minimize the chat" }));
+  await userEvent.keyboard("Dear ");
+  const typed = typedSinceLeaving();
+  window.dispatchEvent(new Event("blur"));
+  expect(await typed).toEqual([{ text: "Dear " }]);
 });
 
 test("a card that appears by itself takes no press that was meant for what it covers", async () => {

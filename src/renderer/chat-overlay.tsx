@@ -12,6 +12,7 @@ import { flushSync } from "react-dom";
 import { useFsGeneration } from "./chat/citation-checks.ts";
 import { JobChat } from "./chat/job-chat.tsx";
 import type { JobChatHost } from "./chat/job-chat-actions.ts";
+import { leaveForDocument } from "./shared/leaving-text.ts";
 import { useSwallowStrayFileDrops } from "./shared/stray-file-drops.ts";
 
 type Overlay = Omit<Extract<DesktopEvent, { type: "chat-overlay-changed" }>, "type">;
@@ -66,7 +67,10 @@ export function ChatOverlayApp() {
         <ChatOverlayCard
           title={title}
           isUnderPill={kind === "pill"}
-          onHide={() => present("hidden")}
+          onHide={() => {
+            leaveForDocument();
+            present("hidden");
+          }}
         >
           <JobChat
             {...models}

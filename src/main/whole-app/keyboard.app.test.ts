@@ -201,12 +201,14 @@ test("what is typed for the floating chat while the window makes room for it is 
   const overlay = await person.overlay();
   const pill = overlay.getByTestId("chat-pill");
   await pill.waitFor();
-  await page.evaluate(() => {
-    const end = performance.now() + 2000;
-    setTimeout(() => {
-      while (performance.now() < end);
+  const keepBusy = () =>
+    page.evaluate(() => {
+      const end = performance.now() + 2000;
+      setTimeout(() => {
+        while (performance.now() < end);
+      });
     });
-  });
+  await keepBusy();
   await pill.click();
   await window.keyboard.type("Is it polite?");
   const message = overlay.getByRole("textbox", { name: "Message" });
@@ -214,6 +216,7 @@ test("what is typed for the floating chat while the window makes room for it is 
   expect(await message.inputValue()).toBe("Is it polite?");
   await showsText(window, "My Dear Ben,");
 
+  await keepBusy();
   await overlay.getByRole("button", { name: "Minimize the chat" }).click();
   await window.keyboard.type("very ");
   await showsText(window, "My very Dear Ben,");

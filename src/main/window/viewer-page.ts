@@ -101,9 +101,9 @@ export async function writeIn(page: ShellPage, typed: readonly TypedPiece[]): Pr
   await call(page, "write", embedJson(typed));
 }
 
-/** What was typed in the page since a key with which the person left its document: nothing in one that hangs. */
+/** What was typed in the page since the person left it for a document in another: nothing in one that hangs. */
 export async function typedSinceLeaving(page: ShellPage): Promise<TypedPiece[]> {
-  const answer = call(page, "typedSinceLeaving").catch(() => []);
+  const answer = page.runScript("globalThis.__kyrTypedSinceLeaving?.()").catch(() => []);
   return TypedPieceSchema.array()
     .catch([])
     .parse(await valueWithin(answer, ANSWER_TIMEOUT_MS));

@@ -27,7 +27,6 @@ import {
   mountIn,
   showCitationIn,
   takeInAt,
-  typedSinceLeaving,
   unmountIn,
   untilDrawnIn,
   untilPauseIn,
@@ -231,11 +230,6 @@ export class ViewerView {
   /** Writes in the document what the person had typed for it before it got the keyboard. */
   async write(typed: readonly TypedPiece[]): Promise<void> {
     if (this.page) await writeIn(this.page, typed);
-  }
-
-  /** What the person has typed in the page since a key with which they left its document. */
-  async typedSinceLeaving(): Promise<TypedPiece[]> {
-    return this.page ? typedSinceLeaving(this.page) : [];
   }
 
   /** Returns whether a mounted document showed the target. */

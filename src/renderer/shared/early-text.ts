@@ -8,6 +8,9 @@ import { keyChord } from "@kyr/node-kit/key-chord.ts";
  */
 const PAUSE_MS = 50;
 
+/** How long the keyboard may be on its way from one page to another. */
+export const LONGEST_MOVE_MS = 5000;
+
 /** Where keys lead that are pressed with Control or Command. */
 const PLACES: Record<string, TypedPiece["place"]> = { Home: "start", End: "end", f: "search" };
 
