@@ -452,6 +452,23 @@ test("columns are filled one after the other, and end alike above text that goes
   expect(long.join(" ").match(/word/g)).toHaveLength(3000);
 });
 
+test("two signatures that a column break parts stand side by side, also if one is longer", async () => {
+  const landlord = ["Landlord", "Date", "Name", "Office"].map((text) => paragraph(text));
+  const places = await placesOf([
+    paragraph("Signed", section("")),
+    ...landlord,
+    paragraph(
+      ['<w:r><w:br w:type="column"/></w:r>', "Tenant"],
+      section('<w:type w:val="continuous"/><w:cols w:num="2" w:space="720"/>'),
+    ),
+    paragraph("Schedule"),
+    section('<w:type w:val="continuous"/>'),
+  ]);
+  expect(places.Office!.left).toBe(places.Landlord!.left);
+  expect(places.Tenant!.y).toBe(places.Landlord!.y);
+  expect(places.Schedule!.y).toBeLessThan(places.Office!.y);
+});
+
 test("text keeps clear of what it would have to flow around, and goes on below", async () => {
   const logo = (y: number) =>
     picture(100, 50)

@@ -209,7 +209,10 @@ async function filled(
     const columnWidth = Math.min(...area.columns.map(({ width }) => width));
     const own = await measured(section.blocks, columnWidth, measures, known);
     const inOrder = [...own.values()];
-    const isBalanced = area.columns.length > 1 && goesOnPageOf(sections[index + 1], section);
+    const isBalanced =
+      area.columns.length > 1 &&
+      goesOnPageOf(sections[index + 1], section) &&
+      !inOrder.some(hasColumnBreak);
     flow.balance(
       isBalanced
         ? inOrder.reduce((sum, block) => sum + blockHeightOf(block), 0)
@@ -347,6 +350,11 @@ async function flowOf(
   for (const [index] of own.entries()) flow.add(own, index);
   flow.finish();
   return flow;
+}
+
+/** Whether the author has decided where a column ends. */
+function hasColumnBreak(block: MeasuredBlock): boolean {
+  return block.kind === "paragraph" && block.lines.some(({ ends }) => ends === "column");
 }
 
 function hasFields(block: OutlineBlock): boolean {
