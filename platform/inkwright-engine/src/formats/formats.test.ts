@@ -333,6 +333,24 @@ test("the text of frames follows the paragraph that holds them", async () => {
   expect(await textsOf(await open(odt, "a.odt"))).toEqual(texts);
 });
 
+test("the notes of another program's ODT and RTF files stand at their end, with their numbers", async () => {
+  const inOdt = (id: string, number: string, text: string, kind = "footnote") =>
+    `<text:note text:id="${id}" text:note-class="${kind}"><text:note-citation>${number}</text:note-citation><text:note-body><text:p>${text}</text:p><text:p>More.</text:p></text:note-body></text:note>`;
+  const odt = odtOf(
+    "",
+    `<text:p>Pay 20${inOdt("Ftn0", "1", "5.00 in cash.")} now${inOdt("e", "i", " To Ann.", "endnote")}.</text:p><text:p>Sign${inOdt("f", "2", "In ink.")}.</text:p>`,
+  );
+  const inRtf = (text: string, kind = "") =>
+    `{\\super\\chftn{\\*\\footnote${kind} \\chftn\\pard\\plain ${text}\\par More.}}`;
+  const rtf = bytesOf(
+    `{\\rtf1\\aftnnrlc{\\header Letterhead{\\footnote no}} Pay 20${inRtf("5.00 in cash.")} now${inRtf(" To Ann.", "\\ftnalt")}.\\par Sign${inRtf("In ink.")}.\\par}`,
+  );
+  const footnotes = ["¹ 5.00 in cash.", "More.", "² In ink.", "More."];
+  const expected = ["Pay 20¹ nowi.", "Sign².", ...footnotes, "i To Ann.", "More.\n"].join("\n\n");
+  expect(await markdownOf(await open(odt, "a.odt"))).toBe(expected);
+  expect(await markdownOf(await open(rtf, "a.rtf"))).toBe(expected);
+});
+
 test("the clauses of another program's RTF file keep their numbers", async () => {
   const item = (label: string, text: string) =>
     `\\pard\\ls1 {\\listtext ${label}\\tab}${text}\\par`;
@@ -352,7 +370,7 @@ test.each([
     bytesOf(
       "{\\rtf1\\ansicpg1251{\\fonttbl{\\f0 Arial;}}{\\*\\x y}\\'e4\\u1072\\'e0{\\footnote n}\\par\\pard b}",
     ),
-    ["да", "b"],
+    ["да", "b", "n"],
   ],
   ["odt", ODT, ["a  bc"]],
 ] as const)(

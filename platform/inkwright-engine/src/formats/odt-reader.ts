@@ -1,5 +1,6 @@
 import { formatNumber } from "../model/number-formats.ts";
 import { countItem } from "../model/numbering.ts";
+import type { NoteKind } from "../model/stories.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import {
   characterDataOf,
@@ -15,6 +16,7 @@ import {
   addSpan,
   type Emphasis,
   linkTo,
+  noteAtEnd,
   type OutlineBlock,
   type OutlineCell,
   type OutlineChange,
@@ -58,7 +60,7 @@ interface Changes {
 
 /**
  * Reads the paragraphs, headings, emphasis, lists and tables of an OpenDocument text, and which text was inserted and
- * deleted as a tracked change. Deleted paragraphs become lines of the one in which they stood.
+ * deleted as a tracked change. Deleted paragraphs become lines of the one in which they stood. Notes come after the text.
  */
 export function readOdt(file: PackageState): OutlineBlock[] {
   if (descendant(partXml(file, "META-INF/manifest.xml"), "manifest:encryption-data")) {
@@ -78,6 +80,7 @@ export function readOdt(file: PackageState): OutlineBlock[] {
   };
   const lastLists = new Map<XmlElement | undefined, OpenList>();
   let lists = 0;
+  const notes: Record<NoteKind, OutlineBlock[]> = { footnote: [], endnote: [] };
   const chapters = {
     id: 0,
     style: descendant(partXml(file, "styles.xml"), "text:outline-style"),
@@ -144,12 +147,18 @@ export function readOdt(file: PackageState): OutlineBlock[] {
       case "text:change-end":
         noteInsertion(node, changes);
         return [];
+      case "text:note": {
+        const kind = node.attributes["text:note-class"] === "endnote" ? "endnote" : "footnote";
+        const blocks = elementsOf(child(node, "text:note-body")).flatMap((each) => blocksOf(each));
+        notes[kind].push(...noteAtEnd(blocks, citationIn(node), noteNameOf(node)));
+        return [];
+      }
       default:
         return ASIDES.test(node.name) ? [] : inner();
     }
   }
 
-  /** The text in the frames and shapes of a paragraph. */
+  /** The text in the frames and shapes of a paragraph. Its notes are put aside. */
   function drawnText(paragraph: XmlElement): OutlineBlock[] {
     return descendants(paragraph, ({ name }) => isDrawing(name) || ASIDES.test(name)).flatMap(
       (each) => blocksOf(each),
@@ -176,7 +185,16 @@ export function readOdt(file: PackageState): OutlineBlock[] {
     return cells;
   }
 
-  return blocksOf(text);
+  return [...blocksOf(text), ...notes.footnote, ...notes.endnote];
+}
+
+/** The number by which the text refers to a note. */
+function citationIn(note: XmlElement): string {
+  return childrenNamed(note, "text:note-citation").map(characterDataOf).join("");
+}
+
+function noteNameOf({ attributes }: XmlElement): string {
+  return `note ${attributes["text:id"]}`.toLowerCase();
 }
 
 function isDrawing(name: string): boolean {
@@ -283,6 +301,9 @@ function paragraphOf(
     else if (node.name === "text:a") {
       const link = linkTo(node.attributes["xlink:href"]) ?? emphasis.link;
       for (const each of node.children) visit(each, { ...emphasis, ...styleOf(node), link });
+    } else if (node.name === "text:note") {
+      const role = { verticalAlign: "superscript", link: `#${noteNameOf(node)}` } as const;
+      addSpan(spans, citationIn(node), { ...emphasis, ...role, change: changes.insertion });
     } else if (!ASIDES.test(node.name) && !isDrawing(node.name))
       for (const each of node.children) visit(each, { ...emphasis, ...styleOf(node) });
   }

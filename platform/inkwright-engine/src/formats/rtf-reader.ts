@@ -1,10 +1,13 @@
 import { hyperlinkTarget, instructionIn } from "../model/field-instructions.ts";
+import { formatNumber } from "../model/number-formats.ts";
+import type { NoteKind } from "../model/stories.ts";
 import {
   addSpan,
   type EMPHASES,
   type Emphasis,
   leadsOutside,
   linkTo,
+  noteAtEnd,
   type OutlineBlock,
   type OutlineCell,
   type OutlineParagraph,
@@ -116,15 +119,39 @@ const CODE_PAGES: Record<number, string> = {
   65001: "utf-8",
 };
 
-/** Reads the paragraphs, headings, emphasis, lists and tables of an RTF file. */
+/** How the numbers of notes are written, by the end of the control word that says so. */
+const NOTE_FORMATS = new Map([
+  ["ar", "decimal"],
+  ["alc", "lowerLetter"],
+  ["auc", "upperLetter"],
+  ["rlc", "lowerRoman"],
+  ["ruc", "upperRoman"],
+]);
+
+/** Reads the paragraphs, headings, emphasis, lists and tables of an RTF file. Notes come after the text. */
 export function readRtf(bytes: Uint8Array): OutlineBlock[] {
   const source = new TextDecoder("windows-1252").decode(bytes);
   if (!source.trimStart().startsWith("{\\rtf")) throw new Error("it is not an RTF document");
-  return new RtfReader({ fonts: new Map(), styleNames: new Map() }).read(source, new RegExp(TOKEN));
+  const notes = { footnote: newNotes(), endnote: newNotes() };
+  const definitions: Definitions = { fonts: new Map(), styleNames: new Map(), notes };
+  const text = new RtfReader(definitions).read(source, new RegExp(TOKEN));
+  return [...text, ...notes.footnote.blocks, ...notes.endnote.blocks];
 }
 
-/** What the head of a file defines. */
+/** The notes of one kind that were read so far. */
+interface Notes {
+  readonly blocks: OutlineBlock[];
+  count: number;
+  format: string;
+}
+
+function newNotes(): Notes {
+  return { blocks: [], count: 0, format: "decimal" };
+}
+
+/** What the head of a file defines, and the notes of its text. */
 interface Definitions {
+  readonly notes: Readonly<Record<NoteKind, Notes>>;
   /** The decoder of each font that states a character set. */
   readonly fonts: Map<number, TextDecoder>;
   readonly styleNames: Map<number, string>;
@@ -148,6 +175,8 @@ class RtfReader {
   /** By cell of the current row, whether it is merged into the one before it. */
   #merges: boolean[] = [];
   #isMerged = false;
+  /** Whether the next note has a number, and not a mark of its own. */
+  #isNoteCounted = false;
   #defined = 0;
   #toSkip = 0;
 
@@ -165,6 +194,11 @@ class RtfReader {
       else if (word === "shptxt" && this.#scope.destination === "shape") {
         this.#boxed.push(...new RtfReader(this.#definitions, [this.#scope]).read(source, tokens));
         this.#closeGroup();
+      } else if (word === "footnote" && this.#isInText()) {
+        const kind = source.startsWith("\\ftnalt", tokens.lastIndex) ? "endnote" : "footnote";
+        const blocks = new RtfReader(this.#definitions, [this.#scope]).read(source, tokens);
+        this.#closeGroup();
+        this.#addNote(kind, blocks);
       } else if (word ?? symbol)
         this.#control((word ?? symbol)!, number === undefined ? undefined : Number(number));
       else if (hex) {
@@ -184,6 +218,23 @@ class RtfReader {
       else if (brace === "}" && this.#closeGroup()) return this.#finish();
     }
     throw new Error("it ends in the middle; it may be truncated");
+  }
+
+  /** Whether the group that begins stands in text that is shown. */
+  #isInText(): boolean {
+    const around = this.#outer.at(-1);
+    return around?.destination === "text" && !around.hidden;
+  }
+
+  #addNote(kind: NoteKind, blocks: readonly OutlineBlock[]): void {
+    const notes = this.#definitions.notes[kind];
+    const isCounted = this.#isNoteCounted;
+    this.#isNoteCounted = false;
+    const number = isCounted ? formatNumber(++notes.count, notes.format) : "";
+    const name = `${kind} ${notes.blocks.length}`;
+    notes.blocks.push(...noteAtEnd(blocks, number, name));
+    const role = { verticalAlign: "superscript", link: `#${name}` } as const;
+    addSpan(this.#spans, number, { ...this.#scope, ...role });
   }
 
   /** Closes the current group, and returns whether it was the outermost one. */
@@ -243,7 +294,12 @@ class RtfReader {
     } else if (word === "field") scope.field = { code: "" };
     else if (word === "fldrslt" && scope.field)
       scope.link = linkTo(hyperlinkTarget(instructionIn(scope.field.code))) ?? scope.link;
-    else if (word === "uc") scope.fallbackLength = Math.max(0, value ?? 1);
+    else if (word === "chftn") this.#isNoteCounted = true;
+    else if (/^a?ftnn/.test(word)) {
+      const { footnote, endnote } = this.#definitions.notes;
+      const notes = word.startsWith("a") ? endnote : footnote;
+      notes.format = NOTE_FORMATS.get(word.replace(/^a?ftnn/, "")) ?? "decimal";
+    } else if (word === "uc") scope.fallbackLength = Math.max(0, value ?? 1);
     else if (word === "ansicpg") this.#definitions.decoder = decoderFor(value ?? 1252);
     else if (word === "deff") this.#definitions.defaultFont = value;
     else if (`${destination} ${word}` === "fonts f" || `${destination} ${word}` === "styles s")
