@@ -106,6 +106,25 @@ test("sections go on with the headers and numbers before them, and may begin on 
   expect(pages).toEqual(["one two 1", "", "three 1", "", "four 3"]);
 });
 
+test("page numbers that footers calculate or compare are those of the page", async () => {
+  const inCode = (inner: string) => `</w:instrText></w:r>${inner}<w:r><w:instrText>`;
+  const page = inCode(field("PAGE", "9"));
+  const next = inCode(field(`=${page}+1`, "7"));
+  const footer = paragraph([
+    "Page ",
+    field(` = ${page} - 1 `, "8"),
+    field(` IF ${page} &lt; ${inCode(field("NUMPAGES", "9"))} "/${next}" "(end)" `, []),
+    field(` IF ${page} = 1 </w:instrText><w:tab/><w:instrText> "" `, "."),
+    field(` IF ${page} &gt; 2 "No. ${page}" `, [run("No. "), field("PAGE", "9")]),
+  ]);
+  const body = [paragraph(["one", BREAK, "two", BREAK, "three"]), section(margins())];
+  expect(await pagesOf(body, { footer })).toEqual([
+    "one Page 0/2.",
+    "two Page 1/3.",
+    "three Page 2(end).No. 3",
+  ]);
+});
+
 test("headers and footers that leave no room for text are cut", async () => {
   const lines = (name: string) =>
     Array.from({ length: 90 }, (_, at) => paragraph(`${name}${at}`)).join("");

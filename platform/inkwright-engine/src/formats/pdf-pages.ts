@@ -1,4 +1,5 @@
 import {
+  calculatedText,
   type Instruction,
   numberFormatIn,
   repeatedTitle,
@@ -260,7 +261,13 @@ function numbersIn({ pages, sheetOf }: Filling) {
   return {
     pageOf,
     textOf(field: Instruction, page: Page | undefined): string | undefined {
-      const { keyword, target = "" } = field;
+      const { keyword, target = "", parts } = field;
+      if (parts) {
+        const texts = parts.map((part) =>
+          typeof part === "string" ? part : this.textOf(part, page),
+        );
+        return texts.includes(undefined) ? undefined : calculatedText(texts.join(""));
+      }
       const format = numberFormatIn(field);
       switch (keyword) {
         case "page":

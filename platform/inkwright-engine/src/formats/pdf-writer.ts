@@ -20,6 +20,7 @@ import {
 } from "@cantoo/pdf-lib";
 import { isAlike, isDark, type Rgb } from "../model/colors.ts";
 import { type Cut, type Extent, turnedSize } from "../model/drawings.ts";
+import type { Instruction } from "../model/field-instructions.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import { redrawnPicture } from "../model/redrawn-picture.ts";
 import type { Frame, Stroke, TextLook } from "./looks.ts";
@@ -173,14 +174,18 @@ function letterFinder(paragraphs: readonly OutlineParagraph[]): (style: string) 
   };
 }
 
-/** A paragraph with the letters that its references to styles may show. */
+/** A paragraph with the letters that its references to styles and its comparisons may show. */
 function withTitles(
   paragraph: OutlineParagraph,
   lettersOf: (style: string) => string,
 ): OutlineParagraph {
+  const lettersIn = ({ keyword, target, parts = [] }: Instruction): string =>
+    keyword === "styleref" && target
+      ? lettersOf(target)
+      : parts.map((part) => (typeof part === "string" ? part : lettersIn(part))).join("");
   const titles = paragraph.spans.flatMap((span) => {
-    const { keyword, target } = span.field ?? {};
-    return keyword === "styleref" && target ? { ...span, text: lettersOf(target) } : [];
+    const text = span.field && lettersIn(span.field);
+    return text ? { ...span, text } : [];
   });
   return titles.length > 0 ? { ...paragraph, spans: [...paragraph.spans, ...titles] } : paragraph;
 }

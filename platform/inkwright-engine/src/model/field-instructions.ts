@@ -8,6 +8,8 @@ export interface Instruction {
   readonly hasMoreTargets: boolean;
   /** The switches without their backslashes, such as "r" or "*", each with the values that follow it. */
   readonly switches: ReadonlyMap<string, readonly string[]>;
+  /** Its code, if it has other fields in it from which the result is worked out. */
+  readonly parts?: readonly (string | Instruction)[];
 }
 
 /** Matches a quoted text, a switch or a word. */
@@ -82,6 +84,35 @@ export function hasKnownFormat({ switches }: Instruction): boolean {
 function numberFormatNamed(name: string): string | undefined {
   const sized = /^[A-Z]/.test(name) ? name.toUpperCase() : name.toLowerCase();
   return NUMBER_FORMATS.get(sized) ?? NUMBER_FORMATS.get(name.toLowerCase());
+}
+
+/** Adds or subtracts two numbers. */
+const SUM = /^\s*=\s*(\d{1,9})\s*([+-])\s*(\d{1,9})\s*(?:$|\\)/;
+
+/** Compares two numbers, and shows one of two texts, of which the second may be missing. */
+const COMPARISON =
+  /^\s*IF\s+"?(\w+)"?\s*(<=|>=|<>|<|>|=)\s*"?(\w+)"?\s+"([^"]*)"\s*(?:"([^"]*)"\s*)?(?:$|\\)/i;
+
+/** By the relation of two numbers, in which orders they may be. */
+const ORDERS: Record<string, readonly number[]> = {
+  "<": [-1],
+  "<=": [-1, 0],
+  "=": [0],
+  ">=": [0, 1],
+  ">": [1],
+  "<>": [-1, 1],
+};
+
+/** What a code gives that adds or compares two numbers; nothing for any other. */
+export function calculatedText(code: string): string | undefined {
+  const straight = code.replace(/[“”„]/g, '"');
+  const [, first, sign, second] = SUM.exec(straight) ?? [];
+  if (sign) return String(Number(first) + Number(`${sign}${second}`));
+  const [, left = "", relation, right = "", text, other = ""] = COMPARISON.exec(straight) ?? [];
+  if (!relation) return undefined;
+  // Roman numbers are only the same or not.
+  const order = Math.sign(Number(left) - Number(right)) || Number(left !== right);
+  return ORDERS[relation]!.includes(order) ? text : other;
 }
 
 /** The switches by which a reference to a style states the number of the paragraph instead of its text. */

@@ -1,7 +1,12 @@
 import type { PackageState } from "../package/package.ts";
 import { cached, characterDataOf, type XmlElement } from "../xml/tree.ts";
 import { type Anchor, anchorsBetween } from "./anchors.ts";
-import { hyperlinkTarget, type Instruction, instructionIn } from "./field-instructions.ts";
+import {
+  calculatedText,
+  hyperlinkTarget,
+  type Instruction,
+  instructionIn,
+} from "./field-instructions.ts";
 import { deletionOf, fieldPartOf, isFieldCode, piecesOf } from "./pieces.ts";
 import { allParagraphsOf } from "./stories.ts";
 
@@ -33,6 +38,8 @@ export interface FieldExtent {
   last: Place | undefined;
   /** Its own code, without that of fields in it. */
   code: string;
+  /** All of its code in order; `undefined` for what is neither text nor a field, such as a picture. */
+  readonly parts: (string | FieldExtent | undefined)[];
   /** Its first piece behind the code, unless it has never had a result. */
   result: Place | undefined;
   hasFieldsInCode: boolean;
@@ -54,8 +61,6 @@ function readFields(paragraphs: readonly XmlElement[]) {
   function begin(opening: XmlElement, first: Place): void {
     const outer = open.at(-1);
     const isSimple = isSimpleField(opening);
-    if (outer?.result) outer.hasFieldsInResult = true;
-    else if (outer) outer.hasFieldsInCode = true;
     const field: FieldExtent = {
       opening,
       outer,
@@ -64,9 +69,15 @@ function readFields(paragraphs: readonly XmlElement[]) {
       last: undefined,
       code: isSimple ? (opening.attributes["w:instr"] ?? "") : "",
       result: isSimple ? first : undefined,
+      parts: [],
       hasFieldsInCode: false,
       hasFieldsInResult: false,
     };
+    if (outer?.result) outer.hasFieldsInResult = true;
+    else if (outer) {
+      outer.hasFieldsInCode = true;
+      outer.parts.push(field);
+    }
     fields.push(field);
     open.push(field);
   }
@@ -81,7 +92,7 @@ function readFields(paragraphs: readonly XmlElement[]) {
 
   paragraphs.forEach((own, paragraph) => {
     const pieces = piecesOf(own);
-    pieces.forEach(({ element, wrappers }, piece) => {
+    pieces.forEach(({ element, run, wrappers }, piece) => {
       const place = { paragraph, piece };
       const elements = [...wrappers, element];
       leaveSimpleFields(place, elements);
@@ -98,7 +109,10 @@ function readFields(paragraphs: readonly XmlElement[]) {
       if (isSimpleField(field.opening)) return;
       if (part === "separate") field.result ??= { paragraph, piece: piece + 1 };
       if (part === "end") open.pop()!.last = place;
-      if (isFieldCode(element) && !field.result) field.code += characterDataOf(element);
+      if (!run || part || field.result) return;
+      const code = isFieldCode(element) ? characterDataOf(element) : undefined;
+      field.code += code ?? "";
+      field.parts.push(code);
     });
     leaveSimpleFields({ paragraph, piece: pieces.length }, []);
   });
@@ -204,22 +218,47 @@ function fieldsReadAs<Reading>(
 /** The fields whose results depend on how the document is laid out on pages. */
 const PAGE_FIELDS = new Set(["page", "numpages", "sectionpages", "pageref", "styleref"]);
 
+/** What a field is told to do if its result depends on pages, also by way of the fields in its code. */
+const pageInstructionOf = cached((field: FieldExtent): Instruction | undefined => {
+  const instruction = instructionIn(field.code);
+  if (PAGE_FIELDS.has(instruction.keyword)) return instruction;
+  if (!field.hasFieldsInCode) return undefined;
+  const parts: (string | Instruction)[] = [];
+  for (const part of field.parts) {
+    const own = typeof part === "object" ? pageInstructionOf(part) : part;
+    if (own === undefined || (typeof own === "object" && own.keyword === "styleref"))
+      return undefined;
+    parts.push(own);
+  }
+  const example = parts.map((part) => (typeof part === "object" ? "1" : part)).join("");
+  return calculatedText(example) === undefined ? undefined : { ...instruction, parts };
+});
+
+/** The field whose result is worked out as a whole where this one is shown. */
+function workedOutWith(field: FieldExtent): FieldExtent {
+  let whole = field;
+  for (let each = field.outer; each; each = each.outer)
+    if (pageInstructionOf(each)?.parts) whole = each;
+  return whole;
+}
+
 /**
  * The page fields of a paragraph, by the elements that show them, or else by their end. A line of a table of
  * contents can be a page reference as a whole, which then shows what stands behind its last tab.
  */
 export function pageFieldsIn(paragraph: XmlElement): ReadonlyMap<XmlElement, Instruction> {
   const shown = new Map<FieldExtent, XmlElement[]>();
-  for (const [element, field] of shownFieldsIn(paragraph)) {
+  for (const [element, innermost] of shownFieldsIn(paragraph)) {
+    const field = workedOutWith(innermost);
     const elements = shown.get(field);
     if (element.name === "w:tab") shown.set(field, []);
     else if (elements) elements.push(element);
     else shown.set(field, [element]);
   }
   const fields = new Map<XmlElement, Instruction>();
-  for (const [{ code }, elements] of shown) {
-    const instruction = instructionIn(code);
-    if (!PAGE_FIELDS.has(instruction.keyword)) continue;
+  for (const [field, elements] of shown) {
+    const instruction = pageInstructionOf(field);
+    if (!instruction) continue;
     for (const element of elements) fields.set(element, instruction);
   }
   return fields;
@@ -234,7 +273,7 @@ const shownFieldsIn = cached((paragraph: XmlElement): ReadonlyMap<XmlElement, Fi
   for (const { element, text } of piecesOf(paragraph)) {
     const field = around.get(element);
     const part = fieldPartOf(element);
-    if (!field || (part && part !== "end")) continue;
+    if (!field || field.isInCode || (part && part !== "end")) continue;
     const isShown = part ? !full.has(field) : text !== "" || isSimpleField(element);
     if (!isShown) continue;
     shown.set(element, field);
