@@ -23,6 +23,7 @@ import {
   chosenCopy,
   cutOf,
   extentOf,
+  opacityOf,
   pictureBytes,
   textBoxesOf,
   turnOf,
@@ -393,7 +394,8 @@ export class OutlineReader {
     const bytes = pictureBytes(object, this.#state, this.#part);
     const isShown = bytes && width > 0 && height > 0;
     if (!isShown) return undefined;
-    return { bytes, width, height, cut: cutOf(object), turn: turnOf(object) };
+    const look = { cut: cutOf(object), turn: turnOf(object), opacity: opacityOf(object) };
+    return { bytes, width, height, ...look };
   }
 
   #textReader(paragraph: XmlElement, tableStyles: Layers): TextReader {

@@ -58,6 +58,8 @@ export interface OutlinePicture {
   readonly cut?: Cut | undefined;
   /** By how many degrees it is turned clockwise, around its middle. */
   readonly turn?: number;
+  /** How much its colours cover, from 0 to 1. */
+  readonly opacity?: number | undefined;
 }
 
 /** A paragraph's place in a list. */

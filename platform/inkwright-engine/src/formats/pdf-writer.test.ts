@@ -68,6 +68,21 @@ test("notes come after the text, with the numbers of their references", async ()
   expect((await linesIn(pdf)).join(" ")).toBe("Pay1 now. Signed 1 In cash.");
 });
 
+test("a picture that is washed out, as a watermark behind text, is as pale in the copy", async () => {
+  const [before, after] = picture().split(/(?<=<a:blip [^>]*)\/>/);
+  const faded = ['<a:lum bright="70000" contrast="-70000"/>', '<a:alphaModFix amt="15%"/>'].map(
+    (effect) => `${before}>${effect}</a:blip>${after}`,
+  );
+  const mark = `<w:r><w:pict><v:shape style="width:9pt;height:9pt"><v:imagedata r:id="picture" gain="19661f" blacklevel="22938f"/></v:shape></w:pict></w:r>`;
+  const pdf = await pdfOf(paragraph([...faded, mark, picture()]));
+  const opacities = await withPdf(pdf, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    const states = argsArray.flatMap((args, at) => (fnArray[at] === OPS.setGState ? args[0] : []));
+    return states.flatMap(([name, value]) => (name === "ca" ? value : []));
+  });
+  expect(opacities).toEqual([0.3, 0.15, 0.3].map((each) => expect.closeTo(each)));
+});
+
 test("pictures stand on their line, no wider than it, and without what was cut off", async () => {
   const half = picture(72, 36).replace("<a:blip ", '<a:srcRect l="50000"/><a:blip ');
   const pdf = await pdfOf([

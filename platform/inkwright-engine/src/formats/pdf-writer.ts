@@ -304,7 +304,7 @@ class PageWriter {
 
   /** Draws a picture around this place of the page. */
   #drawPicture(picture: OutlinePicture & Extent, middle: Readonly<Point>): void {
-    const { bytes, width, height, cut = NO_CUT, turn = 0 } = picture;
+    const { bytes, width, height, cut = NO_CUT, turn = 0, opacity } = picture;
     const image = this.#pictures.get(bytes);
     if (!image) return;
     const whole = {
@@ -320,7 +320,7 @@ class PageWriter {
       endPath(),
     );
     const place = { x: x - cut.left * whole.width, y: y - cut.bottom * whole.height };
-    this.#page.drawImage(image, { ...whole, ...place });
+    this.#page.drawImage(image, { ...whole, ...place, ...(opacity !== undefined && { opacity }) });
     this.#page.pushOperators(popGraphicsState());
   }
 

@@ -73,14 +73,31 @@ export interface Cut {
 /** What a drawing cuts off its picture, if anything. */
 export function cutOf(object: XmlElement): Cut | undefined {
   const sides = descendant(object, "a:srcRect")?.attributes;
-  // In thousandths of a percent, or with a percent sign in the strict format.
-  const share = (side: string) => {
-    const value = sides?.[side] ?? "0";
-    return Number.parseFloat(value) / (value.endsWith("%") ? 100 : 100_000) || 0;
-  };
+  const share = (side: string) => shareIn(sides?.[side]);
   const cut = { top: share("t"), right: share("r"), bottom: share("b"), left: share("l") };
   const leavesSome = cut.top + cut.bottom < 1 && cut.left + cut.right < 1;
   return leavesSome && Object.values(cut).some(Boolean) ? cut : undefined;
+}
+
+/** Reads a share in thousandths of a percent, or with a percent sign as in the strict format. */
+function shareIn(value = "0"): number {
+  return Number.parseFloat(value) / (value.endsWith("%") ? 100 : 100_000) || 0;
+}
+
+/** How much the colours of a drawing's picture cover, if it is washed out or transparent, such as behind text. */
+export function opacityOf(object: XmlElement): number | undefined {
+  const transparency = descendant(object, "a:alphaModFix")?.attributes.amt;
+  if (transparency !== undefined) return shareIn(transparency);
+  const { bright, contrast } = descendant(object, "a:lum")?.attributes ?? {};
+  const { gain = "1", blacklevel = "0" } = descendant(object, "v:imagedata")?.attributes ?? {};
+  // In the older format, "f" stands behind a number of 65536ths.
+  const fraction = (value: string) => Number.parseFloat(value) / (value.endsWith("f") ? 65_536 : 1);
+  // White stays white if a picture has gained as much brightness as it has lost contrast.
+  const faded = Math.max(
+    Math.min(shareIn(bright), -shareIn(contrast)),
+    Math.min(2 * fraction(blacklevel), 1 - fraction(gain)),
+  );
+  return faded > 0 ? 1 - Math.min(1, faded) : undefined;
 }
 
 /** By how many degrees a drawing turns its picture clockwise. */
