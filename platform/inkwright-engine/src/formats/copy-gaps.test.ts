@@ -11,6 +11,12 @@ const letter = (content: string, header = "") =>
   docxOf(paragraph(["See: ", content]), { header: paragraph(header) });
 const drawing = (kind: string) =>
   `<w:r><w:drawing><wp:inline><a:graphic><a:graphicData uri="${kind}"/></a:graphic></wp:inline></w:drawing></w:r>`;
+/** A picture with another one, which this relationship leads to. */
+const groupWith = (id: string) =>
+  picture().replace(
+    /<pic:pic>.*<\/pic:pic>/s,
+    (each) => `<wpg:wgp>${each}${each.replace('"picture"', `"${id}"`)}</wpg:wgp>`,
+  );
 const rtf = new TextEncoder().encode("{\\rtf1{\\header Our Lettings\\par}Dear tenant\\par}");
 
 test.each([
@@ -23,11 +29,8 @@ test.each([
     letter(picture().replace('r:embed="picture"', 'r:embed="styles"')),
     ["pdf", ...WITHOUT_PAGES],
   ],
-  [
-    "a group of pictures",
-    letter(picture().replace(/<pic:pic>.*<\/pic:pic>/s, (each) => each + each)),
-    ["pdf", ...WITHOUT_PAGES],
-  ],
+  ["a group of pictures", letter(groupWith("picture")), WITHOUT_PAGES],
+  ["a group with one of an unknown format", letter(groupWith("styles")), ["pdf", ...WITHOUT_PAGES]],
   [
     "an arrow",
     letter(drawing("http://schemas.microsoft.com/office/word/2010/wordprocessingShape")),

@@ -1,10 +1,11 @@
-import { chosenCopy, pictureBytes } from "../model/drawings.ts";
+import { chosenCopy, isPicture, pictureBytes } from "../model/drawings.ts";
+import { groupMembersOf } from "../model/groups.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import { bodyOf, type StoryPart, storyPartsOf } from "../model/parts.ts";
 import { isFieldCode, type Piece, piecesOf } from "../model/pieces.ts";
 import { allParagraphsIn } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
-import { characterDataOf, descendant, descendants } from "../xml/tree.ts";
+import { characterDataOf, descendant, type XmlElement } from "../xml/tree.ts";
 import type { ExportFormat, Imported } from "./formats.ts";
 
 /**
@@ -31,7 +32,9 @@ export function copyGapsOf(
   if (format === "docx") return undefined;
   if (format === "pdf") {
     const hasGaps =
-      lacks((piece, { name }) => piece.type === "image" && !isDrawable(piece, state, name)) ||
+      lacks(
+        (piece, { name }) => !picturesOf(piece).every((each) => isDrawable(each, state, name)),
+      ) ||
       // Word processors store no results of fields that count.
       hasField(/^\s*(LISTNUM|AUTONUM)/i) ||
       descendant(bodyOf(state), "w:lnNumType") !== undefined;
@@ -56,10 +59,14 @@ function isForeign({ type, element }: Piece): boolean {
   return /chart|diagram|w:object/.test(content);
 }
 
-function isDrawable({ element }: Piece, state: PackageState, part: string): boolean {
-  const object = chosenCopy(element);
-  const bytes = pictureBytes(object, state, part);
-  // Of a group of pictures, only the first is drawn.
-  const isGroup = descendants(object, ({ name }) => name === "pic:pic").length > 1;
-  return !isGroup && bytes !== undefined && imageInfoOf(bytes) !== undefined;
+/** The pictures that an object shows, which may be a group. */
+function picturesOf({ type, element }: Piece): XmlElement[] {
+  if (type !== "image" && type !== "shape") return [];
+  const members = groupMembersOf(element).map((each) => each.element);
+  return (members.length > 0 ? members : [element]).filter(isPicture);
+}
+
+function isDrawable(picture: XmlElement, state: PackageState, part: string): boolean {
+  const bytes = pictureBytes(picture, state, part);
+  return bytes !== undefined && imageInfoOf(bytes) !== undefined;
 }

@@ -76,10 +76,8 @@ function frameOf(fill: Rgb | undefined, color: Rgb | undefined, width: number): 
 }
 
 function shapeWith(drawing: XmlElement, content: string): XmlElement | undefined {
-  const shapes = descendants(
-    drawing,
-    ({ name, attributes }) => /^v:/.test(name) && "style" in attributes,
-  );
+  const isShape = ({ name, attributes }: XmlElement) => /^v:/.test(name) && "style" in attributes;
+  const shapes = isShape(drawing) ? [drawing] : descendants(drawing, isShape);
   return shapes.find((shape) => child(shape, content));
 }
 

@@ -22,6 +22,7 @@ import { outdatedLinesOf, writtenPagesOf } from "../model/contents-lines.ts";
 import {
   chosenCopy,
   cutOf,
+  type Extent,
   extentOf,
   opacityOf,
   pictureBytes,
@@ -32,6 +33,7 @@ import type { Instruction } from "../model/field-instructions.ts";
 import { pageFieldsIn } from "../model/fields.ts";
 import { heightOf } from "../model/formatting.ts";
 import { keptApart, linearFormula } from "../model/formulas.ts";
+import { groupMembersOf } from "../model/groups.ts";
 import { isOnIn, type Layers } from "../model/layers.ts";
 import { targetReader } from "../model/link-targets.ts";
 import { type Look, lookOf, paragraphLayers, runLayers } from "../model/look.ts";
@@ -39,7 +41,13 @@ import { createNoteCounter, type NoteCounter } from "../model/note-numbers.ts";
 import { labelCounter } from "../model/numbering.ts";
 import { bodyOf, mainPartOf, relatedPart } from "../model/parts.ts";
 import { isFormula, OBJECT_CHARACTER, type Piece, piecesOf } from "../model/pieces.ts";
-import { isInitial, placementOf } from "../model/placement.ts";
+import {
+  insetOf,
+  isInitial,
+  type Placement,
+  type Position,
+  placementOf,
+} from "../model/placement.ts";
 import { columnsIn, markPropertiesOf, valued } from "../model/properties.ts";
 import { type NoteKind, noteOf } from "../model/stories.ts";
 import { headingLevelOf, styleIdOf, styleReferredTo } from "../model/styles.ts";
@@ -297,12 +305,22 @@ export class OutlineReader {
     const art = wordArtIn(drawing);
     if (art)
       return { blocks: this.#blocksWithin("box", bodyWithArt(art)), place, angle: art.angle };
-    const boxes = textBoxesOf(drawing).flatMap((box) => this.#blocksWithin("box", box));
+    const at = (offset: number): Position => ({ from: "anchor", offset, align: undefined });
+    const members = groupMembersOf(drawing).map(({ element, left, top, width, height }) => {
+      const inGroup = { ...place, x: at(left), y: at(top), width, height, inset: insetOf(element) };
+      return this.#shapeAt(inGroup, element, { width, height });
+    });
+    return members.length > 0 ? { blocks: [], place, members } : this.#shapeAt(place, drawing);
+  }
+
+  /** A picture or text box with a place of its own. */
+  #shapeAt(place: Placement, object: XmlElement, size?: Extent): OutlineFloat {
+    const boxes = textBoxesOf(object).flatMap((box) => this.#blocksWithin("box", box));
     return {
       blocks: withColorsAdapting(boxes),
-      picture: this.#pictureIn(drawing),
+      picture: this.#pictureIn(object, size),
       place,
-      frame: boxFrameOf(drawing),
+      frame: boxFrameOf(object),
     };
   }
 
@@ -338,9 +356,7 @@ export class OutlineReader {
       const link = noteLink ?? linkTo(targetOf(piece));
       const reading = read(art ? lookOfArt(art) : child(piece.run, "w:rPr"));
       const { emphasis, look } = isNoteNumber(piece.type) ? this.#raised(reading) : reading;
-      const picture =
-        this.#withPictures && piece.type === "image" && this.#pictureIn(piece.element);
-      if (picture) spans.push({ text, look, picture, link });
+      for (const picture of this.#picturesOf(piece)) spans.push({ text, look, picture, link });
       if (text === OBJECT_CHARACTER) continue;
       // So do links to other programs.
       const isUnderlined = plain.underline || leadsOutside(link);
@@ -388,9 +404,19 @@ export class OutlineReader {
     return withSymbols(piece.text);
   }
 
-  #pictureIn(drawing: XmlElement): OutlinePicture | undefined {
+  /** The pictures of an object that stands on its line. */
+  #picturesOf({ type, element }: Piece): OutlinePicture[] {
+    if (!this.#withPictures || (type !== "image" && type !== "shape")) return [];
+    const members = groupMembersOf(element);
+    if (members.length > 0)
+      return members.flatMap((each) => this.#pictureIn(each.element, each) ?? []);
+    const picture = type === "image" && this.#pictureIn(element);
+    return picture ? [picture] : [];
+  }
+
+  #pictureIn(drawing: XmlElement, size?: Extent): OutlinePicture | undefined {
     const object = chosenCopy(drawing);
-    const { width, height } = extentOf(object);
+    const { width, height } = size ?? extentOf(object);
     const bytes = pictureBytes(object, this.#state, this.#part);
     const isShown = bytes && width > 0 && height > 0;
     if (!isShown) return undefined;

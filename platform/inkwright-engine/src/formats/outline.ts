@@ -98,6 +98,8 @@ export interface OutlineFloat {
   readonly frame?: Frame;
   /** By how many degrees its text is turned clockwise, if it fills the place. */
   readonly angle?: number | undefined;
+  /** What is grouped in it. It is the anchor of their places. */
+  readonly members?: readonly OutlineFloat[];
 }
 
 /** A cell of a table. */

@@ -17,10 +17,12 @@ interface Axis {
 
 /** Draws something at its own place on a page. */
 export function floatMarks(own: AnchoredFloat, page: PageArea, measures: Measures): Mark[] {
-  const { picture, place, frame, angle } = own.float;
+  const { picture, place, frame, angle, members } = own.float;
   const { box, lines, start } = placedFloat(own, page, measures);
   const { left, top } = box;
   const area = { left, top, width: box.right - left, height: box.bottom - top };
+  if (members)
+    return members.flatMap((float) => floatMarks({ ...own, ...area, float }, page, measures));
   if (angle !== undefined) return lines.map((line) => ({ kind: "art", line, angle, ...area }));
   const marks: Mark[] = picture ? [{ kind: "picture", picture, left, top }] : [];
   if (frame) marks.push({ kind: "frame", frame, ...area });

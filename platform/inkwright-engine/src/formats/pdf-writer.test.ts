@@ -104,6 +104,36 @@ test("pictures stand on their line, no wider than it, and without what was cut o
   expect(label!.text).toBe("Signed:");
 });
 
+/** A group of a picture and a text box beside it, twice as large in its own units as in points. */
+function groupWith(kind: "wp:anchor" | "wp:inline"): string {
+  const area = (...[x, y, width, height]: number[]) =>
+    `<a:xfrm><a:off x="${x}" y="${y}"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`;
+  const box = `<wps:wsp><wps:spPr>${area(240, 20, 160, 60)}</wps:spPr><wps:txbx><w:txbxContent>${paragraph("Ann")}</w:txbxContent></wps:txbx></wps:wsp>`;
+  const units = '<a:xfrm><a:chOff x="0" y="0"/><a:chExt cx="400" cy="200"/></a:xfrm>';
+  return picture(200, 100)
+    .replaceAll("wp:inline", kind)
+    .replace("<pic:pic>", `<wpg:wgp><wpg:grpSpPr>${units}</wpg:grpSpPr>$&`)
+    .replace("</pic:pic>", `<pic:spPr>${area(0, 0, 200, 100)}</pic:spPr>$&${box}</wpg:wgp>`);
+}
+
+const OLD_GROUP = `<w:r><w:pict><v:group style="position:absolute;width:200pt;height:100pt" coordorigin="10,10" coordsize="400,200"><v:shape style="left:10;top:10;width:200;height:100"><v:imagedata r:id="picture"/></v:shape><v:shape style="left:250;top:30;width:160;height:60"><v:textbox><w:txbxContent>${paragraph("Ann")}</w:txbxContent></v:textbox></v:shape></v:group></w:pict></w:r>`;
+
+test.each([
+  ["beside its text in a group that floats", groupWith("wp:anchor"), 199.2],
+  ["beside its text in a group of the older format", OLD_GROUP, 199.2],
+  ["above its text in a group on its line", groupWith("wp:inline"), 72],
+])("a picture keeps its size and stands %s", async (_, group, textStart) => {
+  const pdf = await pdfOf(paragraph(group));
+  const sizes = await withPdf(pdf, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    return argsArray.flatMap((args, at) =>
+      fnArray[at] === OPS.transform && args[0] > 1 ? [[args[0], args[3]]] : [],
+    );
+  });
+  expect(sizes).toEqual([[100, 50]]);
+  expect(await drawnOn(pdf)).toMatchObject([{ text: "Ann", x: expect.closeTo(textStart) }]);
+});
+
 test("a picture is turned as in the document, and takes the room that it needs then", async () => {
   const turned = picture(72, 36).replace(
     "</pic:pic>",

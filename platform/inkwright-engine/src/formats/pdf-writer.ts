@@ -27,6 +27,7 @@ import type { Frame, Stroke, TextLook } from "./looks.ts";
 import {
   flattened,
   type OutlineBlock,
+  type OutlineFloat,
   type OutlineParagraph,
   type OutlinePicture,
 } from "./outline.ts";
@@ -104,7 +105,7 @@ function paragraphsOf({ sections }: PrintedDocument): OutlineParagraph[] {
       if (found.has(paragraph)) continue;
       found.add(paragraph);
       for (const { note } of paragraph.spans) if (note) add(note.blocks);
-      for (const float of paragraph.floats ?? []) add(float.blocks);
+      for (const float of floatsOf(paragraph)) add(float.blocks);
     }
   };
   for (const { blocks, headers, footers } of sections) {
@@ -112,6 +113,11 @@ function paragraphsOf({ sections }: PrintedDocument): OutlineParagraph[] {
     for (const margin of [...Object.values(headers), ...Object.values(footers)]) add(margin);
   }
   return [...found];
+}
+
+/** What is anchored in a paragraph, also in groups. */
+function floatsOf({ floats = [] }: OutlineParagraph): OutlineFloat[] {
+  return floats.flatMap((float) => [float, ...(float.members ?? [])]);
 }
 
 /**
@@ -197,8 +203,8 @@ async function picturesFor(
   takeTurns: () => Promise<void> | undefined,
 ): Promise<ReadonlyMap<Uint8Array, PDFImage>> {
   const pictures = new Map<Uint8Array, PDFImage>();
-  for (const { bytes } of paragraphs.flatMap(({ spans, floats = [] }) =>
-    [...spans, ...floats].flatMap(({ picture }) => picture ?? []),
+  for (const { bytes } of paragraphs.flatMap((paragraph) =>
+    [...paragraph.spans, ...floatsOf(paragraph)].flatMap(({ picture }) => picture ?? []),
   )) {
     const format = imageInfoOf(bytes)?.extension;
     if (pictures.has(bytes) || !format) continue;

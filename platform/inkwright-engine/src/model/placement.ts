@@ -119,7 +119,8 @@ export function placementOf(drawing: XmlElement): Placement | undefined {
   };
 }
 
-function insetOf(object: XmlElement): Placement["inset"] {
+/** The distance between the edges of a text box and its text. */
+export function insetOf(object: XmlElement): Placement["inset"] {
   const { lIns, tIns } = descendant(object, "wps:bodyPr")?.attributes ?? {};
   const length = (value: string | undefined, usual: number) =>
     value === undefined ? usual : (Number(value) || 0) / EMU_PER_POINT;
