@@ -53,7 +53,7 @@ import { type NoteKind, noteOf } from "../model/stories.ts";
 import { headingLevelOf, styleIdOf, styleReferredTo } from "../model/styles.ts";
 import { type PackageState, partXml } from "../package/package.ts";
 import { markupOf } from "../xml/serialize.ts";
-import { child, element, type XmlElement } from "../xml/tree.ts";
+import { child, descendant, element, type XmlElement } from "../xml/tree.ts";
 import { boxFrameOf, type WordArt, wordArtIn } from "./drawing-looks.ts";
 import {
   cellLookOf,
@@ -314,11 +314,14 @@ export class OutlineReader {
   }
 
   /** A picture or text box with a place of its own. */
-  #shapeAt(place: Placement, object: XmlElement, size?: Extent): OutlineFloat {
-    const boxes = textBoxesOf(object).flatMap((box) => this.#blocksWithin("box", box));
+  #shapeAt(place: Placement, drawing: XmlElement, size?: Extent): OutlineFloat {
+    const object = chosenCopy(drawing);
+    const boxes = textBoxesOf(object);
+    // Pictures within the text belong to its paragraphs, and only one that fills the box to that.
+    const shown = boxes.length > 0 ? descendant(object, "wps:spPr") : object;
     return {
-      blocks: withColorsAdapting(boxes),
-      picture: this.#pictureIn(object, size),
+      blocks: withColorsAdapting(boxes.flatMap((box) => this.#blocksWithin("box", box))),
+      picture: shown && this.#pictureIn(shown, size ?? extentOf(object)),
       place,
       frame: boxFrameOf(object),
     };

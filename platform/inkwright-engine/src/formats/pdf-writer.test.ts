@@ -16,6 +16,7 @@ import {
   picture,
   run,
   table,
+  textBox,
 } from "../testing/docx-fixture.ts";
 import type { FontFinder } from "./pdf-fonts.ts";
 
@@ -50,6 +51,16 @@ function drawnOn(pdf: Uint8Array) {
       const [size, , , , x, y] = item.transform;
       return { text: item.str, size, x, y };
     });
+  });
+}
+
+/** The width and height of each picture on the first page. */
+function pictureSizesIn(pdf: Uint8Array): Promise<number[][]> {
+  return withPdf(pdf, async (document) => {
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    return argsArray.flatMap((args, at) =>
+      fnArray[at] === OPS.transform && args[0] > 1 ? [[args[0], args[3]]] : [],
+    );
   });
 }
 
@@ -124,14 +135,13 @@ test.each([
   ["above its text in a group on its line", groupWith("wp:inline"), 72],
 ])("a picture keeps its size and stands %s", async (_, group, textStart) => {
   const pdf = await pdfOf(paragraph(group));
-  const sizes = await withPdf(pdf, async (document) => {
-    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
-    return argsArray.flatMap((args, at) =>
-      fnArray[at] === OPS.transform && args[0] > 1 ? [[args[0], args[3]]] : [],
-    );
-  });
-  expect(sizes).toEqual([[100, 50]]);
+  expect(await pictureSizesIn(pdf)).toEqual([[100, 50]]);
   expect(await drawnOn(pdf)).toMatchObject([{ text: "Ann", x: expect.closeTo(textStart) }]);
+});
+
+test("a logo in a text box is drawn once, beside the text there", async () => {
+  const box = textBox(picture(60, 30)).replaceAll("wp:inline", "wp:anchor");
+  expect(await pictureSizesIn(await pdfOf(paragraph(box)))).toEqual([[60, 30]]);
 });
 
 test("a picture is turned as in the document, and takes the room that it needs then", async () => {
