@@ -152,6 +152,8 @@ export class OutlineReader {
   #part: string;
   /** The number of the note that is read. */
   #noteNumber = "";
+  /** Whether the text that is read may stand on a shape, which isn't drawn. */
+  #isOnShapes: boolean;
   /** Whether a header or footer is read. */
   #isInMargin = false;
   /** What the blocks that are read stand in. Notes and text boxes are boxes. */
@@ -166,6 +168,7 @@ export class OutlineReader {
     this.#passage = passage;
     this.#state = state;
     this.#part = mainPartOf(state);
+    this.#isOnShapes = hasBareShapes(body);
     this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
     for (const [name, { key }] of bookmarkedParagraphs(state)) {
       const names = this.#bookmarks.get(key);
@@ -191,7 +194,9 @@ export class OutlineReader {
   marginIn(part: string): OutlineBlock[] {
     this.#part = part;
     this.#isInMargin = true;
-    const blocks = this.blocksIn(partXml(this.#state, part)!);
+    const margin = partXml(this.#state, part)!;
+    this.#isOnShapes = hasBareShapes(margin);
+    const blocks = this.blocksIn(margin);
     this.#isInMargin = false;
     return blocks;
   }
@@ -428,7 +433,8 @@ export class OutlineReader {
   }
 
   #textReader(paragraph: XmlElement, tableStyles: Layers): TextReader {
-    const around = `${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)}`;
+    const adapts = this.#isOnShapes;
+    const around = `${adapts} ${styleIdOf(paragraph)} ${tableStyles.map((each) => each.key)}`;
     return (direct) => {
       const key = `${around} ${direct ? markupOf(direct) : ""}`;
       const known = this.#readings.get(key);
@@ -437,7 +443,9 @@ export class OutlineReader {
       const reading: TextReading = {
         emphasis: { ...emphasisIn(layers), verticalAlign: heightOf(layers, direct) },
         isHidden: isOnIn(layers, "w:vanish"),
-        look: this.#withLooks ? this.#shared(textLookOf(this.#look, layers)) : undefined,
+        look: this.#withLooks
+          ? this.#shared({ ...textLookOf(this.#look, layers), ...(adapts && { adapts }) })
+          : undefined,
       };
       this.#readings.set(key, reading);
       return reading;
@@ -601,6 +609,17 @@ function withFrames(blocks: OutlineBlock[]): OutlineBlock[] {
   const [last] = floats.at(-1)?.blocks ?? [];
   if (last?.kind !== "paragraph") return result;
   return [...result, { ...last, spans: [], item: undefined, floats }];
+}
+
+/** Whether shapes without text of their own stand in a body, header or footer. */
+function hasBareShapes(story: XmlElement): boolean {
+  return paragraphsOf(story)
+    .flatMap(piecesOf)
+    .some((each) => each.type === "shape" && !isFormula(each) && !hasText(each.element));
+}
+
+function hasText(drawing: XmlElement): boolean {
+  return textBoxesOf(drawing).length > 0 || wordArtIn(drawing) !== undefined;
 }
 
 /** Whether a piece is shown as the number of a note, in the text or in the note. */

@@ -388,7 +388,8 @@ test("text can be read on what is drawn behind it", async () => {
     [table([[darkCell(paragraph([marked]))]]), "#000000"],
     [paragraph("Text", dark), "#ffffff"],
     [paragraph([white]), "#ffffff"],
-    // The fills of text boxes and nested tables aren't drawn.
+    // The fills of shapes, text boxes and nested tables aren't drawn.
+    [paragraph(['<w:r><w:pict><v:rect fillcolor="navy"/></w:pict></w:r>', white]), "#000000"],
     [paragraph([box(white)]), "#000000"],
     [paragraph([box(red)]), "#ff0000"],
     [nested(white), "#000000"],
