@@ -525,6 +525,22 @@ test("no text box covers another, and none is longer than its page", async () =>
   for (const page of pages) expect(page.length).toBeLessThan(7000);
 });
 
+test("the title of a cover has its place where newer programs read that as a share of the page", async () => {
+  const position = (name: string, points: number) => {
+    const place = (value: string) =>
+      `<wp:position${name} relativeFrom="page">${value}</wp:position${name}>`;
+    const share = place(`<wp14:pctPos${name}Offset>50000</wp14:pctPos${name}Offset>`);
+    const offset = place(`<wp:posOffset>${points * 12_700}</wp:posOffset>`);
+    return `<mc:AlternateContent><mc:Choice Requires="wp14">${share}</mc:Choice><mc:Fallback>${offset}</mc:Fallback></mc:AlternateContent>`;
+  };
+  const title = textBox("Report")
+    .replaceAll("wp:inline>", "wp:anchor>")
+    .replace("<wp:anchor>", `$&${position("H", 200)}${position("V", 300)}`);
+  const { Report } = await placesOf([paragraph(title)]);
+  expect(Report!.left).toBeCloseTo(207.2);
+  expect(792 - Report!.y).toBeGreaterThan(300);
+});
+
 test("a header that is missing or empty is left out, and an empty document has its page", async () => {
   const missing = '<w:headerReference w:type="default" r:id="gone"/>';
   const footer = '<w:footerReference w:type="default" r:id="footer"/>';

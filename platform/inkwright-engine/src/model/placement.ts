@@ -1,4 +1,11 @@
-import { characterDataOf, child, descendant, descendants, type XmlElement } from "../xml/tree.ts";
+import {
+  characterDataOf,
+  child,
+  childrenNamed,
+  descendant,
+  descendants,
+  type XmlElement,
+} from "../xml/tree.ts";
 import { chosenCopy, EMU_PER_POINT, extentOf } from "./drawings.ts";
 import { isTrue, twipsOf } from "./properties.ts";
 
@@ -77,7 +84,7 @@ export function placementOf(drawing: XmlElement): Placement | undefined {
   const anchor = descendant(object, "wp:anchor");
   if (anchor) {
     const position = (name: string): Position => {
-      const own = child(anchor, name);
+      const own = inOlderForm(anchor, name);
       const text = (part: string) => characterDataOf(child(own, part) ?? "");
       return {
         from: BASES.get(own?.attributes.relativeFrom) ?? "area",
@@ -117,6 +124,15 @@ export function placementOf(drawing: XmlElement): Placement | undefined {
     isOverText: (descendant(object, "w10:wrap")?.attributes.type ?? "none") === "none",
     isBehindText: Number(style.get("z-index")) < 0,
   };
+}
+
+/** A part of a drawing's anchor. A place that is a share of the page is also stated as a distance, for older programs. */
+function inOlderForm(anchor: XmlElement, name: string): XmlElement | undefined {
+  const copies = childrenNamed(anchor, "mc:AlternateContent");
+  return (
+    child(anchor, name) ??
+    copies.flatMap((each) => child(child(each, "mc:Fallback"), name) ?? [])[0]
+  );
 }
 
 /** The distance between the edges of a text box and its text. */
