@@ -144,6 +144,14 @@ test("a logo in a text box is drawn once, beside the text there", async () => {
   expect(await pictureSizesIn(await pdfOf(paragraph(box)))).toEqual([[60, 30]]);
 });
 
+test("a signature that was written with a pen is drawn", async () => {
+  const ink =
+    "<w:drawing><wp:inline><a:graphic><w14:contentPart/></a:graphic></wp:inline></w:drawing>";
+  const copies = `<mc:AlternateContent><mc:Choice Requires="wpi">${ink}</mc:Choice><mc:Fallback>$&</mc:Fallback></mc:AlternateContent>`;
+  const signature = picture(60, 30).replace(/<w:drawing>.*<\/w:drawing>/, copies);
+  expect(await pictureSizesIn(await pdfOf(paragraph(signature)))).toEqual([[60, 30]]);
+});
+
 test("a picture is turned as in the document, and takes the room that it needs then", async () => {
   const turned = picture(72, 36).replace(
     "</pic:pic>",

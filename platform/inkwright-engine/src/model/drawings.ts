@@ -13,10 +13,15 @@ export interface Extent {
 /** Drawings measure in English Metric Units. */
 export const EMU_PER_POINT = 12_700;
 
+/** What only some programs can draw. For the others, there is a picture of it. */
+const INK = new Set<string | undefined>(["wpi", "aink"]);
+
 /** The copy that the engine reads when an object is stored in two alternative forms. */
 export function chosenCopy(object: XmlElement): XmlElement {
   if (object.name !== "mc:AlternateContent") return object;
-  return child(object, "mc:Choice") ?? child(object, "mc:Fallback") ?? object;
+  const [choice, fallback] = [child(object, "mc:Choice"), child(object, "mc:Fallback")];
+  const copies = INK.has(choice?.attributes.Requires) ? [fallback, choice] : [choice, fallback];
+  return copies.find((copy) => copy !== undefined) ?? object;
 }
 
 /** The text boxes of a drawing, without those nested in them. */
