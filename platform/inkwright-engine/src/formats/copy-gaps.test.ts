@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { storeOf } from "../document/document.ts";
 import { open } from "../testing/documents.ts";
-import { docxOf, field, paragraph, picture } from "../testing/docx-fixture.ts";
+import { docxOf, field, paragraph, picture, run } from "../testing/docx-fixture.ts";
 import { copyGapsOf } from "./copy-gaps.ts";
 
 const FORMATS = ["docx", "pdf", "odt", "rtf", "markdown"] as const;
@@ -17,6 +17,16 @@ const groupWith = (id: string) =>
     /<pic:pic>.*<\/pic:pic>/s,
     (each) => `<wpg:wgp>${each}${each.replace('"picture"', `"${id}"`)}</wpg:wgp>`,
   );
+const contents = field(
+  "TOC \\o",
+  `<w:hyperlink w:anchor="_Toc1">${run("Rent")}<w:r><w:tab/></w:r>${run("2")}</w:hyperlink>`,
+);
+const heading = (...content: string[]) => paragraph(content, '<w:outlineLvl w:val="0"/>');
+const listed = heading(
+  '<w:bookmarkStart w:id="1" w:name="_Toc1"/>',
+  run("Rent"),
+  '<w:bookmarkEnd w:id="1"/>',
+);
 const rtf = new TextEncoder().encode("{\\rtf1{\\header Our Lettings\\par}Dear tenant\\par}");
 
 test.each([
@@ -45,6 +55,12 @@ test.each([
   ["a number within a sentence", letter(field("LISTNUM \\l 4", [])), ["pdf"]],
   ["numbered lines", docxOf(paragraph("1", "<w:sectPr><w:lnNumType/></w:sectPr>")), ["pdf"]],
   ["the right pages of contents", letter(field("TOC \\o", "Rent 2")), []],
+  ["no heading in their contents", docxOf(paragraph(contents) + listed + heading("")), []],
+  [
+    "a new heading in their contents",
+    docxOf(paragraph(contents) + listed + heading("Pets")),
+    ["pdf"],
+  ],
   ["the right pages of authorities", letter(field("TOA", "Coldman v Hill 4, 6")), ["pdf"]],
 ])("copies that lack %s are known", async (_, bytes, expected) => {
   const store = storeOf(await open(bytes, ""));

@@ -1,3 +1,4 @@
+import { lacksHeadings } from "../model/contents-lines.ts";
 import { chosenCopy, isPicture, pictureBytes } from "../model/drawings.ts";
 import { groupMembersOf } from "../model/groups.ts";
 import { imageInfoOf } from "../model/image-info.ts";
@@ -41,6 +42,8 @@ export function copyGapsOf(
     const warnings = [
       hasGaps &&
         "PDF copies have gaps, because some charts, embedded tables, pictures, line numbers or numbering fields of other programs can't be drawn here. DOCX copies are complete.",
+      lacksHeadings(state) &&
+        "The contents list lacks headings that were added since it was made. Other programs can make it anew.",
       hasField(/^\s*(TOA|INDEX)\b/i) &&
         "The pages of PDF copies may end elsewhere than in other programs, so check the page numbers in their index or table of authorities.",
     ];

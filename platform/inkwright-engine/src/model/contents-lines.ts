@@ -9,7 +9,7 @@ import { fieldsBetween } from "./fields.ts";
 import { labelCounter, listReaderOf } from "./numbering.ts";
 import { bodyOf } from "./parts.ts";
 import { deletionOf, isFieldCode, isLink, type Piece, piecesOf } from "./pieces.ts";
-import { headingLevelOf, styleSheetOf } from "./styles.ts";
+import { headingLevelOf, styleIdOf, styleSheetOf } from "./styles.ts";
 
 /** A line of a table of contents. */
 export interface ContentsLine {
@@ -131,6 +131,27 @@ export const headingsOfContents = cached((state: PackageState): ReadonlyMap<stri
   });
   return headings;
 });
+
+/**
+ * Whether headings like those that a table of contents lists were added since it was made. Programs mark all headings
+ * that they list, so one that has a mark and no line was taken out of the table.
+ */
+export function lacksHeadings(state: PackageState): boolean {
+  const listed = [...headingsOfContents(state).values()].filter(({ isTitle }) => isTitle);
+  if (listed.length === 0) return false;
+  const listedStyles = new Set(listed.map(({ paragraph }) => styleIdOf(paragraph)));
+  const marked = new Set<XmlElement>();
+  for (const [name, paragraph] of bookmarkedParagraphs(state))
+    if (HEADING_MARK.test(name)) marked.add(paragraph);
+  const styles = styleSheetOf(state);
+  return shownParagraphsIn(blocksOf(bodyOf(state))).some(
+    (paragraph) =>
+      !marked.has(paragraph) &&
+      listedStyles.has(styleIdOf(paragraph)) &&
+      headingLevelOf(styles, paragraph) !== null &&
+      headingTextOf(paragraph) !== "",
+  );
+}
 
 /** The text of a heading as other places repeat it. */
 export function headingTextOf(paragraph: XmlElement): string {
