@@ -901,6 +901,20 @@ test("a reference follows its clause into another document, and others stay as t
   expect(await textsOf(other.document)).toEqual(["", "Time", "See 3 and 1.", ""]);
 });
 
+test("a reference that is pasted in a review goes when another program rejects that", async () => {
+  const clause = `<w:bookmarkStart w:id="7" w:name="time"/>${run("Time")}<w:bookmarkEnd w:id="7"/>`;
+  const reference = paragraph(["See ", field("REF time \\r", "1"), "."]);
+  const body = [listItem([clause]), reference, paragraph()];
+  const { copy } = await sessionOn(body, { numbering: NUMBERING });
+  const other = await sessionOn([paragraph()], undefined, "review");
+  other.session.run(pasteForeignClip(throughClipboard(copy([0, 0], [2]))));
+  const markup = await markupOf(other.document);
+  expect(markup).toMatch(/REF _Ref/);
+  expect(markup.replace(/<ins [^>]*[^/]>.*?<\/ins>/g, "")).not.toMatch(/REF|fldChar/);
+  await decideAll(other.document, "reject");
+  expect(await textsOf(other.document)).toEqual([""]);
+});
+
 test("a reference follows its note into another document, also from another note", async () => {
   const mark = `<w:bookmarkStart w:id="7" w:name="_Ref7"/>${noteReference(2)}<w:bookmarkEnd w:id="7"/>`;
   const reference = field("NOTEREF _Ref7 \\h", "1");

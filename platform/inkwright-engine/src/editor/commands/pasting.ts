@@ -21,7 +21,7 @@ import {
   withMissing,
   withValue,
 } from "../../edits/formatting.ts";
-import { contentOfText, withLeaves } from "../../edits/leaves.ts";
+import { contentOfText, leavesOfField, withLeaves } from "../../edits/leaves.ts";
 import { withNotesInBrackets, withNotesInOrder } from "../../edits/notes.ts";
 import { copyAsRead } from "../../edits/readable-copy.ts";
 import { updateElement } from "../../edits/rewrite.ts";
@@ -41,6 +41,8 @@ import {
   paragraphsOf,
   rowsOf,
 } from "../../model/blocks.ts";
+import { outerWrappers } from "../../model/computed-fields.ts";
+import { fieldsIn } from "../../model/fields.ts";
 import { formattingOf } from "../../model/formatting.ts";
 import type { StoryPart } from "../../model/parts.ts";
 import {
@@ -585,9 +587,28 @@ function asInsertion(block: XmlElement, editing: Editing): XmlElement {
     return block.name === "w:tr" ? withRowMark(content, "w:ins", editing) : content;
   }
   const mark = revisionMark("w:ins", editing);
-  const leaves = piecesOf(block).map(
+  const leaves = markableLeavesOf(block).map(
     (leaf): Leaf =>
       isMarker(leaf.element) ? leaf : { ...leaf, wrappers: [...leaf.wrappers, mark] },
   );
   return withInsertedMark(withLeaves(block, leaves, editing), editing);
+}
+
+/**
+ * The leaves of a paragraph, with characters for its simple fields. Marks would lie within these, and other programs
+ * would keep an empty field when they reject the insertion.
+ */
+function markableLeavesOf(paragraph: XmlElement): Leaf[] {
+  const pieces = piecesOf(paragraph);
+  const leaves: Leaf[] = [];
+  let next = 0;
+  for (const { opening, first, last } of fieldsIn(paragraph)) {
+    const begin = pieces[first.piece]!;
+    if (first.piece < next || !last || !begin.wrappers.includes(opening)) continue;
+    const field = { key: opening.key, first: first.piece, last: last.piece };
+    const written = leavesOfField({ field, paragraph }, outerWrappers(begin, opening.key));
+    leaves.push(...pieces.slice(next, first.piece), ...written);
+    next = last.piece + 1;
+  }
+  return [...leaves, ...pieces.slice(next)];
 }
