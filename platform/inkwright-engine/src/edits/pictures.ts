@@ -15,7 +15,9 @@ import { declarations, namespaceUri } from "../xml/namespaces.ts";
 import { descendants, element, type XmlElement } from "../xml/tree.ts";
 import type { Content } from "./leaves.ts";
 
-const POINTS_PER_PIXEL = 0.75;
+const POINTS_PER_INCH = 72;
+/** Of a screen. Cameras and editors note fewer without a meaning, and scanners more. */
+const LEAST_DOTS_PER_INCH = 96;
 
 /** Where these are missing, some word processors keep the text at a distance. */
 const NO_DISTANCE = { distT: "0", distB: "0", distL: "0", distR: "0" };
@@ -52,7 +54,8 @@ export function addPicture(
     : storePicture(state, source, bytes, info.extension);
   const shownWidth = info.width * (1 - cut.left - cut.right);
   const shownHeight = info.height * (1 - cut.top - cut.bottom);
-  const points = Math.min(maxWidth, width ?? shownWidth * POINTS_PER_PIXEL);
+  const dotsPerInch = Math.max(LEAST_DOTS_PER_INCH, info.dotsPerInch ?? 0);
+  const points = Math.min(maxWidth, width ?? (shownWidth / dotsPerInch) * POINTS_PER_INCH);
   const scale = (points / shownWidth) * EMU_PER_POINT;
   const size = {
     cx: String(Math.round(shownWidth * scale)),

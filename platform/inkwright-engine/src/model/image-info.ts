@@ -4,6 +4,8 @@ export interface ImageInfo {
   /** In pixels, as the picture is seen. */
   readonly width: number;
   readonly height: number;
+  /** How many of them make an inch of what was scanned, if the file says so. */
+  readonly dotsPerInch?: number | undefined;
   /** Set to false for a photo that is stored turned or mirrored, with a note of how it is seen. */
   readonly isUpright?: boolean;
 }
@@ -22,7 +24,12 @@ export function imageInfoOf(bytes: Uint8Array): ImageInfo | undefined {
 function readHeader(view: DataView, bytes: Uint8Array): ImageInfo | undefined {
   const start = String.fromCharCode(...bytes.subarray(0, 16));
   if (start.startsWith("\x89PNG"))
-    return { extension: "png", width: view.getUint32(16), height: view.getUint32(20) };
+    return {
+      extension: "png",
+      width: view.getUint32(16),
+      height: view.getUint32(20),
+      dotsPerInch: pngDotsPerInch(view),
+    };
   if (start.startsWith("GIF8"))
     return { extension: "gif", width: view.getUint16(6, true), height: view.getUint16(8, true) };
   if (start.startsWith("BM"))
@@ -37,20 +44,43 @@ function readHeader(view: DataView, bytes: Uint8Array): ImageInfo | undefined {
   return undefined;
 }
 
+const INCHES_PER_METRE = 1 / 0.0254;
+/** The names of chunks, as numbers. */
+const [DENSITY, PIXELS] = [0x70485973, 0x49444154];
+
+function pngDotsPerInch(view: DataView): number | undefined {
+  for (let at = 8; at + 17 <= view.byteLength; at += 12 + view.getUint32(at)) {
+    const name = view.getUint32(at + 4);
+    if (name === PIXELS) return undefined;
+    const isPerMetre = name === DENSITY && view.getUint8(at + 16) === 1;
+    if (isPerMetre) return view.getUint32(at + 8) / INCHES_PER_METRE;
+  }
+  return undefined;
+}
+
+/** Reads the density that a JPEG's first segment states, if its text begins at `at`. */
+function jpegDotsPerInch(view: DataView, at: number): number | undefined {
+  if (view.getUint32(at) !== 0x4a464946) return undefined;
+  const perUnit = view.getUint16(at + 8);
+  return [undefined, perUnit, perUnit * 2.54][view.getUint8(at + 7)];
+}
+
 function jpegSize(view: DataView) {
   const isFrameStart = (marker: number) =>
     marker >> 4 === 0xc && ![0xc4, 0xc8, 0xcc].includes(marker);
   let at = 2;
   let orientation = UPRIGHT;
+  let dotsPerInch: number | undefined;
   for (let marker = view.getUint8(3); !isFrameStart(marker); marker = view.getUint8(at + 1)) {
     const length = marker === 0xff ? 1 : 2 + view.getUint16(at + 2);
+    if (marker === 0xe0) dotsPerInch ??= jpegDotsPerInch(view, at + 4);
     // Other notes, such as those of an image editor, have segments of the same kind.
     if (marker === 0xe1) orientation = orientationIn(view, at + 4) ?? orientation;
     at += length;
   }
   const [height, width] = [view.getUint16(at + 5), view.getUint16(at + 7)];
   const size = orientation < LYING_FROM ? { width, height } : { width: height, height: width };
-  return { ...size, isUpright: orientation === UPRIGHT };
+  return { ...size, dotsPerInch, isUpright: orientation === UPRIGHT };
 }
 
 /** The orientations that cameras note: the first is upright, and the last four lie on their side. */

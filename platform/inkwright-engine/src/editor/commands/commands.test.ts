@@ -357,6 +357,23 @@ test("a picture is no wider than the text around it, its column or its cell", as
   expect(widths).toEqual([225, 468, (2000 - 2 * 108) / 20, 468]);
 });
 
+test.each([
+  ["PNG", 11811, "00000009704859730000%s0000%s0100000000"],
+  ["JPEG", 300, "ffd8ffe000104a46494600010101%s%s0000ffc0001108006402580301110002110103110100"],
+])(
+  "a scanned signature in a %s file is as large as on its paper",
+  async (kind, density, markup) => {
+    const note = Uint8Array.fromHex(markup.replaceAll("%s", density.toString(16).padStart(4, "0")));
+    const wide = PIXEL_PNG.with(18, 2).with(19, 0x58);
+    const png = [...wide.subarray(0, 33), ...note, ...wide.subarray(33)];
+    const { session, at } = await sessionOn(docxOf([paragraph("Yours")]));
+    session.select({ anchor: at("Yours", 5), head: at("Yours", 5) });
+    session.run(insertPicture(kind === "PNG" ? new Uint8Array(png) : note));
+    const { element } = mustLocate(session.snapshot.state, at("Yours", 0).key);
+    expect(extentOf(element).width).toBeCloseTo(144, 1);
+  },
+);
+
 test.each<[string, Command, string, string, string]>([
   ["rows", removeRow, "a1", "b2", "c1 c2 c3"],
   ["rows, from below,", removeRow, "c1", "b3", "a1 a2 a3"],
