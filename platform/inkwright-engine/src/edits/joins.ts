@@ -1,4 +1,4 @@
-import { BLOCK_WRAPPERS, blocksOf, isBlock } from "../model/blocks.ts";
+import { BLOCK_WRAPPERS, blocksOf, isBlock, sectionOf } from "../model/blocks.ts";
 import { piecesOf, plainTextOf } from "../model/pieces.ts";
 import {
   child,
@@ -29,7 +29,8 @@ const STORY_CONTAINERS = new Set([
 /**
  * Removes the marks of the paragraphs with these keys among the blocks of a container. A
  * paragraph's text joins the next paragraph and takes its properties. With no next paragraph an
- * empty one is dropped, unless the container needs it at its end or it separates two tables.
+ * empty one is dropped, unless the container needs it at its end or it separates two tables. Where a section ends
+ * with such a mark, the next one keeps the headers and footers that it had from there.
  */
 export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): XmlElement {
   const blocks = blocksOf(container);
@@ -37,6 +38,8 @@ export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): 
   /** The last block that stays, in reading order. */
   let previous: XmlElement | undefined;
   let position = 0;
+  /** The headers and footers of sections that have lost their ends. */
+  let inherited: readonly XmlElement[] = [];
 
   function isNeeded(): boolean {
     const next = blocks[position];
@@ -53,14 +56,16 @@ export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): 
       } else if (!isBlock(sibling)) {
         // A marker before the next paragraph stays there, unless what joins that comes before it.
         if (carried && !isBare(carried)) carried = withAppended(carried, sibling);
-        else children.push(sibling);
+        else children.push(withMargins(sibling, inherited));
       } else {
         position++;
-        const block: XmlElement = carried ? joined(carried, sibling) : sibling;
+        const block = withMargins(carried ? joined(carried, sibling) : sibling, inherited);
         const losesMark = keys.has(sibling.key);
         carried = losesMark && hasNextParagraph(siblings, index) ? block : undefined;
+        const isDropped = !carried && losesMark && isBlank(block) && !isNeeded();
+        const section = sectionOf(block);
+        if (section) inherited = carried || isDropped ? marginsOf(section) : [];
         if (carried) continue;
-        const isDropped = losesMark && isBlank(block) && !isNeeded();
         if (!isDropped) previous = block;
         children.push(...(isDropped ? rangeMarkersIn(block) : [block]));
       }
@@ -72,6 +77,26 @@ export function withoutMarks(container: XmlElement, keys: ReadonlySet<number>): 
   }
 
   return visit(container);
+}
+
+/**
+ * A section, or the paragraph that ends it, with the headers and footers that it doesn't state itself. They are those
+ * of the section before, so it has to state them once that one is gone.
+ */
+function withMargins(element: XmlElement, inherited: readonly XmlElement[]): XmlElement {
+  if (inherited.length === 0) return element;
+  if (element.name !== "w:sectPr")
+    return mapChildren(element, (each) =>
+      each.name === "w:pPr" || each.name === "w:sectPr" ? withMargins(each, inherited) : each,
+    );
+  const kindOf = ({ name, attributes }: XmlElement) => `${name} ${attributes["w:type"]}`;
+  const own = marginsOf(element).map(kindOf);
+  const missing = inherited.filter((each) => !own.includes(kindOf(each)));
+  return missing.length > 0 ? withChildren(element, [...missing, ...elementsOf(element)]) : element;
+}
+
+function marginsOf(section: XmlElement): XmlElement[] {
+  return elementsOf(section).filter(({ name }) => /^w:(header|footer)Reference$/.test(name));
 }
 
 /** Adds the closing paragraph that a body, cell, note or text box lacks after it lost a block. */

@@ -506,6 +506,37 @@ test.each<[string, [string, number], [string, number], string]>([
   },
 );
 
+test.each<[string, string, string]>([
+  ["first", "Petrov", "letterhead account | bank |"],
+  ["first two", "Rossi", "letterhead bank |"],
+])(
+  "letters keep their headers and footers when the %s of their document go",
+  async (_, next, expected) => {
+    const margin = (name: string, type: string, id: string) =>
+      `<w:${name}Reference w:type="${type}" r:id="${id}"/>`;
+    const letterhead = margin("header", "first", "letterhead");
+    const account = margin("footer", "default", "account");
+    const bank = margin("footer", "default", "bank");
+    for (const mode of ["edit", "review"] as const) {
+      const { document, session, at } = await sessionOn(
+        docxOf([
+          paragraph("Okafor"),
+          paragraph("a", `<w:sectPr>${letterhead}${account}</w:sectPr>`),
+          paragraph("Petrov", "<w:sectPr><w:titlePg/></w:sectPr>"),
+          paragraph("Rossi"),
+          `<w:sectPr>${bank}<w:titlePg/></w:sectPr>`,
+        ]),
+      );
+      session.setMode(mode);
+      session.select({ anchor: at("Okafor", 0), head: at(next, 0) });
+      session.run(deleteBeside("forward", "character"));
+      await decideAll(document, "accept");
+      const margins = (await markupOf(document)).match(/(?<=id=")\w+|<.sectPr>/g)!;
+      expect(margins.join(" ").replaceAll("</sectPr>", "|"), mode).toBe(expected);
+    }
+  },
+);
+
 test.each([
   ["Backspace below", "contacts", "backward"],
   ["Delete in", "", "forward"],
