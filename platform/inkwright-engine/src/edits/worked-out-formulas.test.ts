@@ -6,7 +6,19 @@ import { addRow, removeRow } from "../editor/commands/tables.ts";
 import { plainTextOf } from "../model/pieces.ts";
 import { allParagraphsOf } from "../model/stories.ts";
 import { decideAll, edit, open, openFixture, reopened } from "../testing/documents.ts";
-import { docxOf, field, paragraph, partsOf, run, table, zipOf } from "../testing/docx-fixture.ts";
+import {
+  ann,
+  attributed,
+  deleted,
+  docxOf,
+  field,
+  inserted,
+  paragraph,
+  partsOf,
+  run,
+  table,
+  zipOf,
+} from "../testing/docx-fixture.ts";
 
 const formula = (code: string, result: string) => paragraph(field(code, result));
 
@@ -225,6 +237,28 @@ test("a number in a new heading is no amount", async () => {
   write("3", "5");
   expect(texts()[3]).toBe("9");
 });
+
+test.each([
+  ["accept", ["9", "7"]],
+  ["reject", ["12", "5"]],
+] as const)(
+  "totals from before a colleague's tracked changes are right once one %ss these",
+  async (decision, expected) => {
+    const amount = paragraph([deleted("2", ann(2)), inserted("4", ann(3))]);
+    const document = await openFixture([
+      table(
+        [["VAT 20%"], ["9"], [paragraph(deleted("3", ann(1)))], [formula("=SUM(ABOVE)", "12")]],
+        {
+          2: `<w:del ${attributed(ann(1))}/>`,
+        },
+      ),
+      table([["3"], [amount], [formula("=SUM(ABOVE)", "5")]]),
+    ]);
+    await decideAll(document, decision);
+    const { texts } = sessionOf(document);
+    expect([texts().at(decision === "accept" ? 2 : 3), texts().at(-2)]).toEqual(expected);
+  },
+);
 
 test("a sum is right again after numbers that are too large have passed by", async () => {
   const document = await openFixture([table([["3"], ["4"], [formula("=A1*A2", "12")]])]);

@@ -10,7 +10,7 @@ import {
   ROUNDS_UP,
   withFigure,
 } from "./figures.ts";
-import { plainTextOf } from "./pieces.ts";
+import { insertionOf, piecesOf, plainTextOf } from "./pieces.ts";
 import {
   calculationOf,
   cellRowsOf,
@@ -128,14 +128,16 @@ function resultAfter(
   readCell: CellReader,
 ): Written | undefined {
   if (!now.field.isOpen) return undefined;
-  const readOld = readerFor(old);
-  const [belowOld, belowNow] = [withoutHeading(old, readOld), withoutHeading(now, readCell)];
-  const hasHeading = belowOld !== readOld || belowNow !== readCell;
-  return (
-    (hasHeading ? understoodAfter(old, now, belowOld, belowNow) : undefined) ??
-    understoodAfter(old, now, readOld, readCell) ??
-    outdatedAfter(old, now, readCell)
-  );
+  // Other programs leave a total as it is when somebody changes its cells, and so while changes are tracked, too.
+  for (const readOld of [readerFor(old), readUntracked]) {
+    const [belowOld, belowNow] = [withoutHeading(old, readOld), withoutHeading(now, readCell)];
+    const hasHeading = belowOld !== readOld || belowNow !== readCell;
+    const result =
+      (hasHeading ? understoodAfter(old, now, belowOld, belowNow) : undefined) ??
+      understoodAfter(old, now, readOld, readCell);
+    if (result) return result;
+  }
+  return outdatedAfter(old, now, readCell);
 }
 
 /** What a formula gives after an edit if it showed before what it gave then, in any of the ways to read its cells. */
@@ -339,6 +341,18 @@ function readerFor({ field: { isDeleted } }: TableFormula): CellReader {
   return (cell, notation) =>
     isDeleted ? figureIn(textIn(cell, true), notation) : liveFiguresIn(notation)(cell);
 }
+
+/** Reads cells as they were before the tracked changes in them. */
+const readUntracked: CellReader = (cell, notation) => untrackedFiguresIn(notation)(cell);
+
+const untrackedFiguresIn = cached((notation: Notation) =>
+  cached((cell: XmlElement) => {
+    const texts = paragraphsOf(cell).map((paragraph) =>
+      piecesOf(paragraph).map((piece) => (insertionOf(piece) ? "" : piece.text)),
+    );
+    return figureIn(texts.map((each) => each.join("")).join(" "), notation);
+  }),
+);
 
 /** What functions make of the numbers that they are given. */
 const FUNCTIONS = new Map<string, (numbers: readonly number[]) => number>([
