@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { cdp, type Locator, page } from "vitest/browser";
 import { storeOf } from "../document/document.ts";
 import { deleteComment, resolveThread } from "../edits/comments.ts";
+import { imageInfoOf } from "../model/image-info.ts";
 import { createDocumentLocation, createInkwrightSystem } from "../page.ts";
 import {
   changesOf,
@@ -311,6 +312,34 @@ test("a photo that was taken with the camera turned is stored upright", async ()
   };
   expect([bitmap.width, bitmap.height, isRed(10, 3), isRed(10, 17)]).toEqual([20, 40, true, false]);
 });
+
+test.each([
+  ["without transparency", "white", "jpeg"],
+  ["with transparency", "transparent", "png"],
+])(
+  "a WebP picture %s is stored so that older word processors show it",
+  async (_, ground, format) => {
+    const canvas = new OffscreenCanvas(20, 10);
+    const context = canvas.getContext("2d")!;
+    context.fillStyle = ground;
+    context.fillRect(0, 0, 20, 10);
+    const picture = await canvas.convertToBlob({ type: "image/webp" });
+    const { document, select, root } = await mountEditor(PLAIN);
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([picture], "bunting.webp", { type: picture.type }));
+    select([0, 0]);
+    root
+      .querySelector(".sheets")!
+      .dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+    await expect.poll(() => markupOf(document)).toContain(`extent cx="${20 * 9525}"`);
+    const parts = unzipSync(await document.export({ format: "docx" }));
+    const stored = Object.keys(parts).find((name) => name.startsWith("word/media/picture."))!;
+    expect([stored, imageInfoOf(parts[stored]!)?.extension]).toEqual([
+      `word/media/picture.${format}`,
+      format,
+    ]);
+  },
+);
 
 test("hidden text is not copied", async () => {
   const hidden = run(" (up to 1200 is fine)", "<w:vanish/>");

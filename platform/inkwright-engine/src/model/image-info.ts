@@ -8,6 +8,8 @@ export interface ImageInfo {
   readonly dotsPerInch?: number | undefined;
   /** Set to false for a photo that is stored turned or mirrored, with a note of how it is seen. */
   readonly isUpright?: boolean;
+  /** Whether a WebP picture covers all of its area. */
+  readonly isOpaque?: boolean;
 }
 
 /** Reads the format and size of a picture; undefined for an unknown format. */
@@ -111,11 +113,20 @@ function webpSize(view: DataView, chunk: string) {
     return {
       width: 1 + (view.getUint32(24, true) & 0xffffff),
       height: 1 + (view.getUint32(26, true) >>> 8),
+      isOpaque: (view.getUint8(20) & 0x10) === 0,
     };
   }
   if (chunk === "VP8L") {
     const bits = view.getUint32(21, true);
-    return { width: 1 + (bits & 0x3fff), height: 1 + ((bits >> 14) & 0x3fff) };
+    return {
+      width: 1 + (bits & 0x3fff),
+      height: 1 + ((bits >> 14) & 0x3fff),
+      isOpaque: ((bits >> 28) & 1) === 0,
+    };
   }
-  return { width: view.getUint16(26, true) & 0x3fff, height: view.getUint16(28, true) & 0x3fff };
+  return {
+    width: view.getUint16(26, true) & 0x3fff,
+    height: view.getUint16(28, true) & 0x3fff,
+    isOpaque: true,
+  };
 }

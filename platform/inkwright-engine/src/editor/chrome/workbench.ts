@@ -9,8 +9,8 @@ import { createAuthorColors } from "../projection/author-colors.ts";
 import { createProjector } from "../projection/project.ts";
 import sheetStyles from "../projection/sheets.css?raw";
 import { placeOf } from "../surface/input.ts";
+import { portablePicture } from "../surface/portable-picture.ts";
 import { type Marking, Surface } from "../surface/surface.ts";
-import { uprightPicture } from "../surface/upright-picture.ts";
 import cardStyles from "./cards.css?raw";
 import chromeStyles from "./chrome.css?raw";
 import { Desk } from "./desk.ts";
@@ -226,7 +226,7 @@ export class Workbench {
       input.click();
     });
     if (!file) return undefined;
-    const bytes = file.bytes().then(uprightPicture);
+    const bytes = file.bytes().then(portablePicture);
     return { name: file.name, bytes: await this.#popups.during(`Inserting ${file.name} …`, bytes) };
   }
 

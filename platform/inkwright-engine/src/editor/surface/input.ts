@@ -23,10 +23,10 @@ import {
   writeSelection,
 } from "./clipboard.ts";
 import { readHtml } from "./html-reader.ts";
+import { portablePicture } from "./portable-picture.ts";
 import { selectionBetween } from "./positions.ts";
 import { moveByRow, tableAround } from "./row-moves.ts";
 import { TabPassage } from "./tab-passage.ts";
-import { uprightPicture } from "./upright-picture.ts";
 
 /**
  * Turns keys, typed text and the clipboard into commands. The browser never edits the page itself,
@@ -218,17 +218,17 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
       );
     return;
   }
-  // Reading and turning pictures takes a while, in which the person may type on.
+  // Reading and redrawing pictures takes a while, in which the person may type on.
   const runHere = session.holdPlace();
   const text = readLines(data);
   const { body, pictures, missing } = readPage(data);
-  const outline = readHtml(body, pictures.size > 0 ? await upright(pictures) : pictures);
+  const outline = readHtml(body, pictures.size > 0 ? await portable(pictures) : pictures);
   const lines = outline.length > 0 ? [] : text;
   const paragraphs = flattened(outline);
   assertFits(Math.max(lines.length, paragraphs.length));
   const hasContent = lines.length > 0 || paragraphs.some(({ spans }) => spans.length > 0);
   const file = hasContent ? undefined : await readPictureFile(data);
-  if (file) runHere(insertPicture(await uprightPicture(file)));
+  if (file) runHere(insertPicture(await portablePicture(file)));
   else if (outline.length > 0) runHere(pasteOutline(outline));
   else if (lines.length > 0) runHere(pasteLines(lines));
   if (missing > 0)
@@ -237,12 +237,12 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
     );
 }
 
-async function upright(pictures: Page["pictures"]): Promise<Page["pictures"]> {
-  const turned = [...pictures].map(
+async function portable(pictures: Page["pictures"]): Promise<Page["pictures"]> {
+  const redrawn = [...pictures].map(
     async ([image, { bytes, width }]) =>
-      [image, { bytes: await uprightPicture(bytes), width }] as const,
+      [image, { bytes: await portablePicture(bytes), width }] as const,
   );
-  return new Map(await Promise.all(turned));
+  return new Map(await Promise.all(redrawn));
 }
 
 /** Selects what the browser would change. */
