@@ -20,6 +20,16 @@ test.each([
   expect(await pdfWith(signature)).toContain("/Subtype /Image");
 });
 
+test.each([
+  ["has no more dots than printers draw", 1200, 300],
+  ["keeps the few dots that it has", 200, 200],
+])("a photo in a PDF copy %s", async (_, width, kept) => {
+  const canvas = new OffscreenCanvas(width, width / 2);
+  canvas.getContext("2d")!.fillRect(0, 0, width / 2, width / 2);
+  const photo = await (await canvas.convertToBlob({ type: "image/jpeg" })).bytes();
+  expect(await pdfWith(photo.toBase64())).toContain(`/Width ${kept}\n/Height ${kept / 2}\n`);
+});
+
 test("a picture that is too large to be drawn doesn't keep one from a PDF copy", async () => {
   // As the browser does with 20,000 by 20,000 pixels, which a small file can have.
   const refusal = new DOMException("The size of the OffscreenCanvas is zero.", "IndexSizeError");

@@ -21,7 +21,7 @@ import {
 import { isAlike, isDark, type Rgb } from "../model/colors.ts";
 import { type Cut, type Extent, turnedSize } from "../model/drawings.ts";
 import type { Instruction } from "../model/field-instructions.ts";
-import { imageInfoOf } from "../model/image-info.ts";
+import { type ImageInfo, imageInfoOf } from "../model/image-info.ts";
 import { redrawnPicture } from "../model/redrawn-picture.ts";
 import type { Frame, Stroke, TextLook } from "./looks.ts";
 import {
@@ -54,6 +54,9 @@ const WHITE: Rgb = [255, 255, 255];
 /** The height of capital letters, in ems. */
 const CAPITAL_HEIGHT = 0.72;
 const RISES = { superscript: 0.35, subscript: -0.15 };
+
+/** As fine as printers draw. Phones take photos so much finer that a copy with them is too large for an email. */
+const PHOTO_DOTS = 300 / 72;
 
 /** How long the writer works before it lets the page answer its person, in milliseconds. */
 const TURN = 25;
@@ -203,20 +206,46 @@ async function picturesFor(
   takeTurns: () => Promise<void> | undefined,
 ): Promise<ReadonlyMap<Uint8Array, PDFImage>> {
   const pictures = new Map<Uint8Array, PDFImage>();
-  for (const { bytes } of paragraphs.flatMap((paragraph) =>
+  const shown = paragraphs.flatMap((paragraph) =>
     [...paragraph.spans, ...floatsOf(paragraph)].flatMap(({ picture }) => picture ?? []),
-  )) {
-    const format = imageInfoOf(bytes)?.extension;
-    if (pictures.has(bytes) || !format) continue;
+  );
+  for (const [bytes, places] of Map.groupBy(shown, (picture) => picture.bytes)) {
+    const info = imageInfoOf(bytes);
+    if (!info) continue;
     await takeTurns();
-    const isKept = format === "png" || format === "jpeg";
-    const kept = isKept ? bytes : await redrawnPicture(bytes, { type: "image/png" });
+    const format = info.extension;
+    const kept =
+      format === "jpeg"
+        ? await photoFor(places, bytes, info)
+        : format === "png"
+          ? bytes
+          : await redrawnPicture(bytes, { type: "image/png" });
     if (!kept) continue;
     const embedded = format === "jpeg" ? pdf.embedJpg(kept) : pdf.embedPng(kept);
     const picture = await embedded.catch(() => undefined);
     if (picture) pictures.set(bytes, picture);
   }
   return pictures;
+}
+
+/** A photo without the dots that nobody sees where it is largest. */
+async function photoFor(
+  places: readonly OutlinePicture[],
+  bytes: Uint8Array,
+  info: ImageInfo,
+): Promise<Uint8Array> {
+  const shares = places.map(({ width = Number.POSITIVE_INFINITY, height = 0, cut = NO_CUT }) =>
+    Math.max(
+      width / (1 - cut.left - cut.right) / info.width,
+      height / (1 - cut.top - cut.bottom) / info.height,
+    ),
+  );
+  const share = Math.max(...shares) * PHOTO_DOTS;
+  // Documents ignore the note that a photo is stored turned, and the browser follows it.
+  if (share >= 1 || info.isUpright === false) return bytes;
+  const format = { type: "image/jpeg", quality: 0.9 };
+  const smaller = await redrawnPicture(bytes, format, Math.ceil(info.width * share));
+  return smaller && smaller.length < bytes.length ? smaller : bytes;
 }
 
 function styleKey({ font, bold, italic }: FontStyle): string {
