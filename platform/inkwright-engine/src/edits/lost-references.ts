@@ -1,11 +1,11 @@
 // Bookmarks stay where they are when their text is removed, and then lie in a neighbouring paragraph.
-import { bookmarkedParagraphs, bookmarkedPieces } from "../model/bookmarks.ts";
+import { bookmarkedParagraphs, bookmarkedPieces, holdsBookmark } from "../model/bookmarks.ts";
 import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
 import { storyPartsOf } from "../model/parts.ts";
-import { type Piece, plainTextOf } from "../model/pieces.ts";
-import { allParagraphsOf, NOTE_REFERENCES } from "../model/stories.ts";
+import type { Piece } from "../model/pieces.ts";
+import { NOTE_REFERENCES, paragraphKeysOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
-import { descendants } from "../xml/tree.ts";
+import { descendants, type XmlElement } from "../xml/tree.ts";
 import { rangeMarkedBy, withoutRanges } from "./moved-ranges.ts";
 
 /**
@@ -22,39 +22,27 @@ export function withoutLostTargets(before: PackageState, after: PackageState) {
     );
   const [texts, notes] = [targetsOf("ref"), targetsOf("noteref")];
   const names = texts.union(notes);
-  const [old, now] = [before, after].map((state) => bookmarkedParagraphs(state, names)) as [
-    ReturnType<typeof bookmarkedParagraphs>,
-    ReturnType<typeof bookmarkedParagraphs>,
-  ];
-  const moved = [...now].filter(
-    ([name, place]) =>
-      old.has(name) &&
-      old.get(name)!.key !== place.key &&
-      bookmarkedPieces(place, name, true)?.length === 0,
+  const now = bookmarkedParagraphs(after, names);
+  const isLost = (name: string, target: XmlElement) => {
+    const place = now.get(name);
+    // Before a table, no paragraph takes in the bookmarks of a removed one.
+    if (!place || !holdsBookmark(place, name)) return holdsBookmark(target, name);
+    const [was, is] = [target, place].map((each) => bookmarkedPieces(each, name, true));
+    // Unlike a clause that was emptied, a note isn't written anew in its place.
+    if (!texts.has(name) && was?.some(isNoteMark) && is) return !is.some(isNoteMark);
+    // A paragraph that was written in the place of another one is what the reference means now.
+    const isEmptyElsewhere = place.key !== target.key && is?.length === 0;
+    return (
+      isEmptyElsewhere &&
+      !paragraphKeysOf(after).has(target.key) &&
+      paragraphKeysOf(before).has(place.key)
+    );
+  };
+  const lost = new Set(
+    [...bookmarkedParagraphs(before, names)].flatMap(([name, target]) =>
+      isLost(name, target) ? name : [],
+    ),
   );
-  // Unlike a clause that was emptied, a note isn't written anew in its place.
-  const withoutNote = [...notes.difference(texts)].filter((name) => {
-    const [was, is] = [old, now].map((places) => {
-      const place = places.get(name);
-      return place && bookmarkedPieces(place, name, true);
-    });
-    return was?.length === 1 && was.some(isNoteMark) && is && !is.some(isNoteMark);
-  });
-  if (moved.length + withoutNote.length === 0) return { state: after, lost: new Set<string>() };
-  const left = new Set(allParagraphsOf(after).map(({ key }) => key));
-  const earlier = new Map(allParagraphsOf(before).map((each) => [each.key, plainTextOf(each)]));
-  // A paragraph that has taken in what was left of the other is what the reference means now, and so is a new one.
-  const lost = new Set([
-    ...withoutNote,
-    ...moved.flatMap(([name, place]) => {
-      const target = old.get(name)!;
-      const text = earlier.get(place.key);
-      if (left.has(target.key) || text === undefined) return [];
-      const marked = bookmarkedPieces(target, name)?.map((piece) => piece.text);
-      const leftNothing = marked?.join("") === plainTextOf(target);
-      return leftNothing || text === plainTextOf(place) ? name : [];
-    }),
-  ]);
   if (lost.size === 0) return { state: after, lost };
   const state = storyPartsOf(after).reduce((current, { name, root }) => {
     const bookmarks = descendants(

@@ -53,6 +53,11 @@ const bookmarksWithin = cached((paragraph: XmlElement) => {
   return found;
 });
 
+/** Whether a bookmark begins in a paragraph, and not between blocks. Its name is in lower case. */
+export function holdsBookmark(paragraph: XmlElement | undefined, name: string): boolean {
+  return paragraph !== undefined && bookmarksWithin(paragraph).some(([each]) => each === name);
+}
+
 /** The text that a bookmark marks in the paragraph in which it begins, if it ends there. Its name is in lower case. */
 export function bookmarkedPieces(
   paragraph: XmlElement,

@@ -1,5 +1,5 @@
 import type { PackageState } from "../package/package.ts";
-import type { XmlElement } from "../xml/tree.ts";
+import { cached, type XmlElement } from "../xml/tree.ts";
 import { paragraphsOf } from "./blocks.ts";
 import { entryById, type StoryPart, storyPartsOf } from "./parts.ts";
 import { textBoxesIn } from "./pieces.ts";
@@ -38,6 +38,12 @@ export function allParagraphsIn({ root }: StoryPart): XmlElement[] {
   visit(root);
   return found;
 }
+
+/** The keys of all paragraphs, for who looks for many: `locate` searches the document for each. */
+export const paragraphKeysOf = cached(
+  (state: PackageState): ReadonlySet<number> =>
+    new Set(allParagraphsOf(state).map(({ key }) => key)),
+);
 
 /** The note that a reference names. */
 export function noteOf(
