@@ -17,7 +17,7 @@ import {
   piecesOf,
   plainTextOf,
 } from "../../model/pieces.ts";
-import { locate, mustLocate } from "../../model/stories.ts";
+import { locate, mustLocate, paragraphKeysOf } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import {
   child,
@@ -121,7 +121,8 @@ export function deleteSelection(
   const outside = stretches.filter(({ paragraph }) => !inTables.has(paragraph));
   const reached =
     stretches.find(({ paragraph }) => paragraph === passed?.sectionEnd) ?? outside.at(-1) ?? last;
-  const start = outside.find(({ paragraph }) => locate(state, paragraph.key));
+  const left = paragraphKeysOf(state);
+  const start = outside.find(({ paragraph }) => left.has(paragraph.key));
   if (!start) return { state, selection: mapSelection(snapshot.state, state, snapshot.selection) };
   const end =
     side === "forward" && editing.author !== null
