@@ -65,8 +65,8 @@ export function insertBlocks(
 /**
  * Splits a paragraph. The first half gets the new mark; the second keeps the old one with its section
  * and id. A content control is never split, so the split may fall behind the offset. A first half that was
- * written in front of the paragraph leaves it the bookmarks and comments that begin with it. A proposed paragraph
- * stays one with its mark when an empty one comes below it, because text written there must outlive its rejection.
+ * written in front of the paragraph leaves it the bookmarks and comments that begin with it. A proposed or deleted
+ * paragraph stays as it is when an empty one comes below it, because text written there must outlive it.
  */
 export function splitParagraph(
   paragraph: XmlElement,
@@ -85,21 +85,20 @@ export function splitParagraph(
   const build = paragraphBuilder(editing);
   const marked = withInsertedMark(shell, editing, ownInsertionAt(leaves, index, editing));
   const before = leaves.slice(0, index);
+  const lastText = leaves.findLast(({ text }) => text !== "");
+  const isProposed =
+    child(markPropertiesOf(paragraph), "w:ins") && lastText && insertionOf(lastText);
+  const isBelow = !sectionOf(paragraph) && (!lastText || before.includes(lastText));
+  if (isBelow && (isProposed || isGone(paragraph)))
+    return [build(paragraph, before), build(marked, leaves.slice(index))];
   const left = new Set(isNewInFront ? markersInFront(before) : []);
-  const halves = [
+  const [first, second] = [
     build(
       marked,
       before.filter((leaf) => !left.has(leaf)),
     ),
     build(paragraph, [...left, ...leaves.slice(index)]),
-  ] as const;
-  const lastText = leaves.findLast(({ text }) => text !== "");
-  const isBelowProposal =
-    child(markPropertiesOf(paragraph), "w:ins") &&
-    lastText &&
-    insertionOf(lastText) &&
-    before.includes(lastText);
-  const [first, second] = isBelowProposal ? withMarksExchanged(halves) : halves;
+  ];
   // The key follows the text, so that what points into the paragraph's start stays valid.
   return offset === 0 || isNewInFront
     ? [first, second]
@@ -107,15 +106,6 @@ export function splitParagraph(
         { ...first, key: second.key },
         { ...second, key: first.key },
       ];
-}
-
-/** Two paragraphs, each with the tracked insertion that the other one's mark has. */
-function withMarksExchanged([first, second]: readonly [XmlElement, XmlElement]) {
-  const withMarkOf = (paragraph: XmlElement, other: XmlElement) =>
-    updateMark(paragraph, (properties) =>
-      withProperty(properties, "w:ins", child(markPropertiesOf(other), "w:ins") ?? null),
-    );
-  return [withMarkOf(first, second), withMarkOf(second, first)] as const;
 }
 
 /** The markers in front of all text, without those of ranges that end in the text. */

@@ -6,7 +6,14 @@ import { listReaderOf } from "../../model/numbering.ts";
 import { plainTextOf } from "../../model/pieces.ts";
 import { allParagraphsOf, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
-import { changesOf, decideAll, markupOf, open, textsOf } from "../../testing/documents.ts";
+import {
+  changesOf,
+  decideAll,
+  markupOf,
+  open,
+  reopened,
+  textsOf,
+} from "../../testing/documents.ts";
 import {
   ann,
   comment,
@@ -29,7 +36,7 @@ import {
 import type { ActionContext } from "../actions/action.ts";
 import { INSERT_ACTIONS } from "../actions/insert-actions.ts";
 import { LAYOUT_ACTIONS } from "../actions/layout-actions.ts";
-import { deleteBeside } from "./deleting.ts";
+import { deleteBeside, deleteSelection } from "./deleting.ts";
 import { setLink } from "./links.ts";
 import { breakPage, insertPicture, setUpPage } from "./pages.ts";
 import { pasteLines } from "./pasting.ts";
@@ -154,6 +161,25 @@ test.each([
     expect(await textsOf(document)).toEqual(["Rent", "mine", "Title"]);
   },
 );
+
+test.each([
+  ["into", false],
+  ["below", true],
+])("what is written %s a deleted paragraph stays apart from the next one", async (_, isBelow) => {
+  const texts = ["Rent", "Costs", "Term"];
+  const { document, session, at } = await sessionOn(docxOf(texts.map((text) => paragraph(text))));
+  session.setMode("review");
+  session.select({ anchor: at("Costs", 0), head: at("Term", 0) });
+  session.run(deleteSelection);
+  session.select(caretAt(at("Costs", 0).key, 5));
+  if (isBelow) session.breakParagraph();
+  session.type("Water");
+  const rejected = await reopened(document);
+  await decideAll(rejected, "reject");
+  expect(await textsOf(rejected)).toEqual(texts);
+  await decideAll(document, "accept");
+  expect(await textsOf(document)).toEqual(["Rent", "Water", "Term"]);
+});
 
 test.each(["edit", "review"] as const)(
   "in %s mode, a merged cell outlives the row in which it begins",

@@ -16,9 +16,10 @@ import { type PageSetup, pageSetupOf, sectionAt, textColumnsOf } from "../../mod
 import { locate, mustLocate } from "../../model/stories.ts";
 import type { PackageState } from "../../package/package.ts";
 import { child, copyOf, element, withAppended, without, type XmlElement } from "../../xml/tree.ts";
+import { deleteSelection } from "./deleting.ts";
 import type { Command, Snapshot } from "./selection.ts";
 import { cellAt } from "./tables.ts";
-import { splitAtCaret, typeContent } from "./typing.ts";
+import { splitAtCaret, typeContent, withKeptMark } from "./typing.ts";
 
 /** The page that the caret is on. */
 export function pageAt(snapshot: Snapshot): PageSetup {
@@ -67,7 +68,8 @@ export const breakPage: Command = (snapshot, editing) =>
 
 /** Ends the section at the caret; what follows starts on a new page. */
 export const breakSection: Command = (snapshot, editing) => {
-  const split = splitAtCaret(snapshot, editing);
+  const emptied = deleteSelection(snapshot, editing);
+  const split = splitAtCaret({ ...emptied, state: withKeptMark(emptied) }, editing);
   if (!split) return undefined;
   const blocks = blocksOf(bodyOf(split.state));
   const first = blocks[blocks.findIndex(({ key }) => key === split.selection.head.key) - 1]!;

@@ -1,4 +1,4 @@
-import { containerOf, splitParagraph } from "../../edits/blocks.ts";
+import { containerOf, isGone, splitParagraph } from "../../edits/blocks.ts";
 import { deleteContent, type Edited } from "../../edits/deletions.ts";
 import type { Editing } from "../../edits/editing.ts";
 import { showsPlaceholder } from "../../edits/enclosures.ts";
@@ -169,6 +169,19 @@ function withLastingMark(snapshot: Snapshot): PackageState {
 }
 
 /**
+ * The document in which the paragraph at the selection stays one if all of it was deleted: what is written there would
+ * otherwise join the next one once the deletion is accepted.
+ */
+export function withKeptMark({ state, selection }: Snapshot): PackageState {
+  const paragraph = selectedStretches({ state, selection })[0]?.paragraph;
+  return paragraph && isGone(paragraph)
+    ? updateElement(state, paragraph.key, (old) =>
+        updateMark(old, (properties) => without(properties, "w:del")),
+      )
+    : state;
+}
+
+/**
  * Puts content in the place of the selection, and returns the paragraph and the range that it is in.
  * Within one paragraph, a content control around the selection takes it in, even in place of all its text.
  */
@@ -181,7 +194,8 @@ export function replaceSelection(
   const isInOneParagraph = selectedStretches(snapshot).length === 1;
   const emptied = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
   const { selection } = emptied;
-  const state = editing.author === null ? withLastingMark(emptied) : emptied.state;
+  const lasting = editing.author === null ? withLastingMark(emptied) : emptied.state;
+  const state = withKeptMark({ state: lasting, selection });
   const [chosen] = selectedStretches({ state, selection });
   if (!chosen) return undefined;
   const { paragraph } = chosen;
