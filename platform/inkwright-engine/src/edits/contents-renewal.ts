@@ -47,6 +47,11 @@ function withHeading(
   const { begin } = title[0]!;
   const end = title.at(-1)!.end;
   if (end - begin !== line.length) return paragraph;
+  const label = outdatedLabelOf(heading, line);
+  if (label !== undefined) {
+    const range = { begin, end: begin + label.length };
+    return replaceRange(paragraph, range, heading.label, editing).paragraph;
+  }
   const numberBefore = (text: string) => line.slice(0, line.length - text.length).trim();
   // Who deletes a title to write another one leaves none for a while, and the line goes on with the next.
   const isWrittenAnew = earlier?.text === "" && earlier.isTitle;
@@ -70,6 +75,14 @@ function withHeading(
   if (number === heading.number || formOf(number) !== formOf(heading.number)) return renamed;
   const numbered = { begin, end: begin + number.length };
   return replaceRange(renamed, numbered, heading.number, editing).paragraph;
+}
+
+/** What a line calls a table or figure, if it repeats the caption but for its number. */
+function outdatedLabelOf({ label, text }: Heading, line: string): string | undefined {
+  const title = text.slice(label.length).trim();
+  if (label === "" || title === "" || !line.endsWith(title)) return undefined;
+  const written = line.slice(0, -title.length).trimEnd();
+  return written !== label && formOf(written) === formOf(label) ? written : undefined;
 }
 
 /** A text as lines repeat it. Some programs write a single space for several. */

@@ -27,6 +27,8 @@ export interface Heading {
   readonly paragraph: XmlElement;
   readonly number: string;
   readonly text: string;
+  /** What the text of a caption begins with, up to the number that a field counts, such as "Table 2". */
+  readonly label: string;
   /** Whether it is a heading by its look, and not just a place to which its bookmark came. */
   readonly isTitle: boolean;
   readonly index: number;
@@ -126,7 +128,8 @@ export const headingsOfContents = cached((state: PackageState): ReadonlyMap<stri
     const number = item?.kind === "numbered" ? label : "";
     for (const [name] of names.get(paragraph) ?? []) {
       const isTitle = headingLevelOf(styles, paragraph) !== null;
-      headings.set(name, { paragraph, number, text: headingTextOf(paragraph), isTitle, index });
+      const texts = { text: headingTextOf(paragraph), label: captionLabelOf(paragraph) };
+      headings.set(name, { paragraph, number, ...texts, isTitle, index });
     }
   });
   return headings;
@@ -155,7 +158,18 @@ export function lacksHeadings(state: PackageState): boolean {
 
 /** The text of a heading as other places repeat it. */
 export function headingTextOf(paragraph: XmlElement): string {
-  return piecesOf(paragraph)
+  return headingTextIn(piecesOf(paragraph));
+}
+
+function captionLabelOf(paragraph: XmlElement): string {
+  const counter = computedFieldsIn(paragraph).find(
+    ({ instruction, isDeleted }) => instruction.keyword === "seq" && !isDeleted,
+  );
+  return counter ? headingTextIn(piecesOf(paragraph).slice(0, counter.last + 1)) : "";
+}
+
+function headingTextIn(pieces: readonly Piece[]): string {
+  return pieces
     .filter((piece) => !deletionOf(piece))
     .map(({ type, text }) => (type === "text" ? text : type === "tab" || text === "\n" ? " " : ""))
     .join("")
