@@ -762,6 +762,28 @@ async function expectLikeNeighbours(
   }
 }
 
+test("the first part of a section has a heading of its own, and doesn't look like the title of the contents", async () => {
+  const title = (text: string) => paragraph([run(text, "<w:b/>")]);
+  const report = [
+    title("Contents"),
+    paragraph("What it costs to heat old homes, and who pays for it.", INDENT),
+    paragraph("Costs", styled("H1")),
+    paragraph("They are high in most of the homes that we have seen."),
+    title("Table 1: Costs"),
+    paragraph("Health", styled("H1")),
+    paragraph("It is better in all of the homes that we have seen."),
+  ];
+  const headings = { styles: style("H1", 1) + style("Heading 2", 2) };
+  const document = await opened(report, headings);
+  const written = "## Illness\nChildren were ill for three days a year.";
+  await document.insertBlocks(written, { after: await idOf(document, "better") });
+  const added = (await paragraphsOf(document)).slice(-2);
+  expect(added).toEqual([
+    { text: "Illness", properties: `<w:pPr>${styled("Heading 2")}</w:pPr>` },
+    { text: "Children were ill for three days a year.", properties: "" },
+  ]);
+});
+
 test("a new item about a month is no date in an English document", async () => {
   const opening = paragraph("These are the payments that the parties have agreed on:");
   const document = await opened([opening, item("January payment")], { numbering: NUMBERING });

@@ -55,6 +55,13 @@ export function modelForHeading(place: Neighbourhood, level: number): Model | nu
   return nearest(place, (_, block) => headingLevelOf(place.look.styles, block) === level);
 }
 
+/** Whether a heading of this level goes below one of several that begin the sections of the document. */
+export function isPartOfSection({ kinds, index }: Neighbourhood, level: number): boolean {
+  const isAbove = (kind: string) => kind.startsWith("heading") && kind < `heading ${level}`;
+  const section = kinds.slice(0, index).findLast(isAbove);
+  return section !== undefined && kinds.indexOf(section) < kinds.lastIndexOf(section);
+}
+
 /**
  * The nearest title, or a line above some text that only its capitals make one. The first line of a document is its
  * own title, and that of no section.

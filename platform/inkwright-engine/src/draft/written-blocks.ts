@@ -16,6 +16,7 @@ import { headingLevelOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { isInCapitals, kindOfBlock } from "./kinds.ts";
 import {
+  isPartOfSection,
   type Model,
   modelForHeading,
   modelForPoint,
@@ -208,5 +209,6 @@ function headingLike(place: Neighbourhood, level: number, found: Model | null): 
   const isBeside =
     found && (found.level === undefined || look.itemOf(found.like)?.level === found.level);
   if (isOfLevel && isBeside) return found;
-  return modelForHeading(place, level) ?? (isBeside ? found : null) ?? modelForTitle(place);
+  const peer = modelForHeading(place, level) ?? (isBeside ? found : null);
+  return peer ?? (isPartOfSection(place, level) ? null : modelForTitle(place));
 }
