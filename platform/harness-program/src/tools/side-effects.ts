@@ -9,7 +9,8 @@ interface Field {
   readonly words: string;
 }
 
-const REFERENCES = new Set(["ref", "pageref", "noteref"]);
+/** Citations are among them: word processors make "citation" fields, and reference managers "addin" ones. */
+const REFERENCES = new Set(["ref", "pageref", "noteref", "citation", "addin"]);
 
 function isFormula({ instruction }: { readonly instruction: string }): boolean {
   return instruction.startsWith("=");

@@ -1072,6 +1072,7 @@ test("the agent is told which references an edit takes away, but not of those th
     listItem([mark, "Term"]),
     paragraph(["Pay, as under clause ", reference, "."]),
     paragraph("Notices are free."),
+    paragraph(["Heat is cheap ", field('ADDIN CITE {"id":1}', "(Berg, 2024)"), "."]),
   ];
   const { use, idOf } = toolsOn(docxOf(body, { numbering: NUMBERING }));
   const edit = async (words: string, text: string, untracked = false) =>
@@ -1080,6 +1081,8 @@ test("the agent is told which references an edit takes away, but not of those th
   expect(await edit("Notices", "Notices are free, see clause 1.")).not.toContain("references");
   expect(await edit("pay", "Pay.")).toContain('references that update themselves: "clause 1".');
   expect(await use("remove-blocks", { ids: [await idOf("Term")] })).not.toContain("references");
+  const lost = 'references that update themselves: "cheap (Berg, 2024)".';
+  expect(await use("remove-blocks", { ids: [await idOf("Heat")] })).toContain(lost);
 });
 
 test("a moved paragraph is listed at both places, and decided as one", async () => {

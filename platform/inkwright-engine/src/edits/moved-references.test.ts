@@ -48,6 +48,12 @@ test.each([
     expected: "By [our terms] (clauses ⟨a:2.1⟩ to 4): Fly.",
   },
   {
+    name: "a citation that a reference manager looks after",
+    old: ["Pumps pay ", field('ADDIN CITE {"id":1}', "(Okafor et al., 2024)"), "."],
+    change: move(" (Okafor et al., 2024)", ["Pumps", "As is known (Okafor et al., 2024), "]),
+    expected: "As is known ⟨ADDIN:(Okafor et al., 2024)⟩, Pumps pay.",
+  },
+  {
     name: "of two that read alike, each by the word in front of it",
     old: ["Pay. See clause ", reference("a", "3"), ", annex ", reference("b", "3"), "."],
     change: move(" See clause 3, annex 3.", ["Pay", "By annex 3 and clause 3, in 3 days: "]),

@@ -116,9 +116,12 @@ const referencesIn = cached((paragraph: XmlElement): readonly Reference[] => {
       found.push({ key: link.key, text, ...fronts, target, link, keepsLook: true, leaves });
     } else if (field?.last) {
       const instruction = instructionIn(field.code);
-      const keepsLook = instruction.keyword === "hyperlink";
+      const { keyword } = instruction;
+      const keepsLook = keyword === "hyperlink";
+      // Reference managers keep their citations in "addin" fields.
+      const isReference = keepsLook || keyword === "addin" || isComputed(instruction);
       // A formula belongs to its cell, and the field of a form to its name.
-      if (!keepsLook && (!isComputed(instruction) || instruction.keyword === "=")) continue;
+      if (!isReference || keyword === "=") continue;
       const { key } = field.opening;
       const place = { field: { key, first, last: next - 1 }, paragraph };
       const leaves = () => leavesOfField(place, []);
