@@ -1,9 +1,10 @@
-// References to the numbers of clauses and notes that go into another document together with them. These may get other
-// numbers there, so the references go on following them.
+// References to clauses, notes and captions that go into another document together with them. These may get other
+// numbers there, so captions are counted on, and the references go on following them.
 import { paragraphsOf } from "../model/blocks.ts";
 import { bookmarkedPieces, newBookmark } from "../model/bookmarks.ts";
-import { computedFieldsIn } from "../model/computed-fields.ts";
-import { type Leaf, piecesOf } from "../model/pieces.ts";
+import { type ComputedField, computedFieldsIn } from "../model/computed-fields.ts";
+import { hasKnownFormat, type Instruction, numberFormatIn } from "../model/field-instructions.ts";
+import { type Leaf, piecesOf, plainTextOf } from "../model/pieces.ts";
 import { NOTE_REFERENCES, noteOf } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import { element, type XmlElement } from "../xml/tree.ts";
@@ -15,8 +16,8 @@ import { bookmarkNamesOf } from "./moved-ranges.ts";
 export interface ClauseReferences {
   /** The new fields around the texts of references, by the elements that show them. */
   readonly fields: ReadonlyMap<XmlElement, XmlElement>;
-  /** The two ends of the bookmark for a paragraph or the mark of a note, if any lead there. */
-  readonly bookmarkFor: (place: XmlElement) => readonly Leaf[];
+  /** The ends of bookmarks that stand before and behind a paragraph's content, or one of its pieces. */
+  readonly marksAround: (place: XmlElement) => readonly [before: Leaf[], behind: Leaf[]];
 }
 
 /** The switches that make a reference state a number. */
@@ -45,39 +46,80 @@ export function clauseReferencesIn(
     }
   }
   const newId = bookmarkIdsFor(document, editing);
-  const fields = new Map<XmlElement, XmlElement>();
-  const ids = new Map<XmlElement, string>();
+  const names = new Map<string, string>();
+  const marks = new Map<XmlElement, readonly [before: Leaf[], behind: Leaf[]]>();
+  const marksAround = (place: XmlElement) => marks.get(place) ?? ([[], []] as const);
+
+  function bookmarkAround([first, last]: Place): string {
+    const id = newId();
+    const [start, end] = newBookmark(id, hiddenBookmarkName(id)).map(markerLeaf) as [Leaf, Leaf];
+    const [before, behind] = marksAround(first);
+    marks.set(first, [[...before, start], behind]);
+    const [inner, after] = marksAround(last);
+    marks.set(last, [inner, [end, ...after]]);
+    return hiddenBookmarkName(id);
+  }
+
   const referring = [...paragraphs, ...notes.flatMap((note) => paragraphsOf(note))];
-  for (const { instruction, isOpen, isDeleted, result } of referring.flatMap(computedFieldsIn)) {
-    const { keyword, target = "", switches } = instruction;
+  const open = referring
+    .flatMap((paragraph) => computedFieldsIn(paragraph).map((field) => ({ ...field, paragraph })))
+    .filter(({ isOpen, isDeleted }) => isOpen && !isDeleted);
+  const fields = new Map<XmlElement, XmlElement>();
+  const show = ({ result }: ComputedField, code: string) => {
+    const field = element("w:fldSimple", { "w:instr": ` ${code} ` });
+    for (const piece of result) fields.set(piece.element, field);
+  };
+  for (const field of open) {
+    const name = captionNameIn(field, field.paragraph);
+    if (name) show(field, `SEQ ${name} \\* ARABIC`);
+  }
+  const captions = new Set(fields.keys());
+  for (const field of open) {
+    const { keyword, target = "", switches } = field.instruction;
     const name = target.toLowerCase();
     const clause = clauses.get(name);
-    if (!clause || !isOpen || isDeleted) continue;
-    const scope = NUMBERS.find((each) => switches.has(each));
-    const isToClause = keyword === "ref" && scope !== undefined;
-    const place = keyword === "noteref" ? noteMarkIn(clause, name) : isToClause && clause;
+    const scope = keyword === "ref" ? NUMBERS.find((each) => switches.has(each)) : undefined;
+    const place = clause && placeOf(field.instruction, clause, captions);
     if (!place) continue;
-    const id = ids.get(place) ?? newId();
-    ids.set(place, id);
-    const code = isToClause
-      ? `REF ${hiddenBookmarkName(id)} \\${scope}`
-      : `NOTEREF ${hiddenBookmarkName(id)}`;
-    const field = element("w:fldSimple", { "w:instr": ` ${code} \\h ` });
-    for (const piece of result) fields.set(piece.element, field);
+    const key = `${scope ? "number" : keyword} ${name}`;
+    const bookmark = names.get(key) ?? bookmarkAround(place);
+    names.set(key, bookmark);
+    show(field, `${keyword.toUpperCase()} ${bookmark}${scope ? ` \\${scope}` : ""} \\h`);
   }
-  return {
-    fields,
-    bookmarkFor(place) {
-      const id = ids.get(place);
-      return id ? newBookmark(id, hiddenBookmarkName(id)).map(markerLeaf) : [];
-    },
-  };
+  return { fields, marksAround };
 }
 
-/** The mark of the note that a bookmark marks. */
-function noteMarkIn(paragraph: XmlElement, bookmark: string): XmlElement | undefined {
-  const marked = bookmarkedPieces(paragraph, bookmark) ?? [];
-  return marked.find(({ element: { name } }) => NOTE_REFERENCES.has(name))?.element;
+/** The first and the last of the pieces that a reference repeats or counts, or twice their paragraph. */
+type Place = readonly [first: XmlElement, last: XmlElement];
+
+/** What a reference leads to in a paragraph. One that repeats words needs no field, unless they count a caption. */
+function placeOf(
+  { keyword, target = "", switches }: Instruction,
+  clause: XmlElement,
+  captions: ReadonlySet<XmlElement>,
+): Place | undefined {
+  const pieces = bookmarkedPieces(clause, target.toLowerCase()) ?? [];
+  const elements = pieces.map((piece) => piece.element);
+  if (keyword === "noteref") {
+    const mark = elements.find(({ name }) => NOTE_REFERENCES.has(name));
+    return mark && [mark, mark];
+  }
+  if (keyword !== "ref") return undefined;
+  if (NUMBERS.some((each) => switches.has(each))) return [clause, clause];
+  const isPlain = [...switches.keys()].every((each) => each === "h" || each === "*");
+  return isPlain && elements.some((each) => captions.has(each))
+    ? [elements[0]!, elements.at(-1)!]
+    : undefined;
+}
+
+/** The name under which a field counts a caption, if one reads it there, such as "Table". */
+function captionNameIn({ instruction }: ComputedField, caption: XmlElement): string | undefined {
+  const { keyword, target = "", hasMoreTargets, switches } = instruction;
+  const isPlain = !hasMoreTargets && [...switches.keys()].every((each) => each === "*");
+  if (keyword !== "seq" || !isPlain || !hasKnownFormat(instruction)) return undefined;
+  const isCounted = (numberFormatIn(instruction) ?? "decimal") === "decimal";
+  const isRead = /^\p{L}+$/u.test(target) && plainTextOf(caption).includes(target);
+  return isCounted && isRead ? target : undefined;
 }
 
 /** Returns a function that gives new bookmarks their ids, of which their names are made. */

@@ -25,6 +25,7 @@ import { declarations } from "../xml/namespaces.ts";
 import { child, childrenNamed, element, elementsOf, type XmlElement } from "../xml/tree.ts";
 import { type ClauseReferences, clauseReferencesIn } from "./clause-references.ts";
 import { withChangesAccepted } from "./decisions.ts";
+import { isMarker } from "./deletions.ts";
 import type { Editing } from "./editing.ts";
 import { formulasCopied } from "./followed-formulas.ts";
 import { withClosingParagraph } from "./joins.ts";
@@ -168,7 +169,8 @@ function copyOf(
         runs.set(run, isHidden(own) ? undefined : element("w:r", undefined, properties));
       }
       const shown = runs.get(run);
-      if (!shown) return [];
+      const [before, behind] = clauseReferences.marksAround(piece.element);
+      if (!shown) return [...before, ...behind];
       if (type === "shape" && !isFormula(piece)) {
         const written = textBoxesOf(piece.element).filter(hasText);
         if (written.length === 0) shared.missing.push(piece.element);
@@ -193,11 +195,12 @@ function copyOf(
         type,
         text,
       }));
-      const [start, ...end] = clauseReferences.bookmarkFor(piece.element);
-      return start ? [start, ...own, ...end] : own;
+      return [...before, ...own, ...behind];
     });
     const isGone =
-      leaves.length === 0 && boxes.length === 0 && isHidden(markPropertiesOf(paragraph));
+      leaves.every(({ element }) => isMarker(element)) &&
+      boxes.length === 0 &&
+      isHidden(markPropertiesOf(paragraph));
     return isGone ? undefined : { leaves, boxes };
   }
 
@@ -210,6 +213,7 @@ function copyOf(
     const numbering = shared.lists.numberingFor(block, style);
     const properties = plainProperties(block, "w:pPr", [style, numbering]);
     const mark = plainProperties(own, "w:rPr", []);
+    const [before, behind] = clauseReferences.marksAround(block);
     const all = [...elementsOf(properties[0]), ...mark];
     const shell = element(
       "w:p",
@@ -217,7 +221,7 @@ function copyOf(
       all.length > 0 ? [element("w:pPr", undefined, all)] : [],
     );
     return [
-      withLeaves(shell, [...clauseReferences.bookmarkFor(block), ...content.leaves], editing),
+      withLeaves(shell, [...before, ...behind, ...content.leaves], editing),
       ...content.boxes.flatMap(blocksOf).flatMap(copiesOf),
     ];
   }

@@ -915,6 +915,25 @@ test("a reference that is pasted in a review goes when another program rejects t
   expect(await textsOf(other.document)).toEqual([""]);
 });
 
+test("captions that are copied into another document are counted there, and references repeat them", async () => {
+  const caption = (text: string, mark = "") => {
+    const label = [run("Table "), field("SEQ Table \\* ARABIC", "1")].join("");
+    const start = `<w:bookmarkStart w:id="7" w:name="_Ref7"/>${label}<w:bookmarkEnd w:id="7"/>`;
+    return paragraph([mark ? start : label, run(text)]);
+  };
+  const see = paragraph(["As ", field("REF _Ref7 \\h", "Table 1"), " shows, it is low."]);
+  const source = await sessionOn([caption(": Rents", "_Ref7"), see, paragraph()]);
+  const other = await sessionOn([caption(": Costs"), paragraph()]);
+  other.select([1, 0]);
+  other.session.run(pasteForeignClip(throughClipboard(source.copy([0, 0], [2]))));
+  const texts = await textsOf(other.document);
+  expect(texts.slice(0, 3)).toEqual([
+    "Table 1: Costs",
+    "Table 2: Rents",
+    "As Table 2 shows, it is low.",
+  ]);
+});
+
 test("a reference follows its note into another document, also from another note", async () => {
   const mark = `<w:bookmarkStart w:id="7" w:name="_Ref7"/>${noteReference(2)}<w:bookmarkEnd w:id="7"/>`;
   const reference = field("NOTEREF _Ref7 \\h", "1");
