@@ -765,7 +765,7 @@ test.each(["edit", "review"] as const)(
   async (mode) => {
     const [start, end] = field("TOC \\c Table", "|").split(run("|"));
     const line = (name: string, text: string) =>
-      `<w:hyperlink w:anchor="${name}">${run(text)}<w:r><w:tab/></w:r>${run("9")}</w:hyperlink>`;
+      `<w:hyperlink w:anchor="${name}">${run(text)}<w:r><w:tab/></w:r>${run("1")}</w:hyperlink>`;
     const caption = (name: string, number: string, title: string) =>
       paragraph(bookmark(name, run("Table ") + field("SEQ Table", number) + run(title)));
     const document = await openFixture([
@@ -789,8 +789,8 @@ test.each(["edit", "review"] as const)(
     session.run(pasteClip(clip));
     await decideAll(document, "accept");
     expect((await textsOf(await reopened(document))).slice(0, 2)).toEqual([
-      "Table 1: Rents of flats and houses\t9",
-      "Table 2: Costs in 2026\t9",
+      "Table 1: Rents of flats and houses\t1",
+      "Table 2: Costs in 2026\t1",
     ]);
   },
 );

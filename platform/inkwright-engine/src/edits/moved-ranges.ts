@@ -2,6 +2,7 @@
 import { isRunningText } from "@kyr/node-kit/prose.ts";
 import { commentElementsOf } from "../model/comments.ts";
 import { computedFieldsIn, paragraphsWithFields } from "../model/computed-fields.ts";
+import { contentsLineIn } from "../model/contents-lines.ts";
 import { mainPartOf, storyPartsOf } from "../model/parts.ts";
 import {
   deletionOf,
@@ -251,7 +252,8 @@ export function placeFinder(
   const removed = old.filter((each) => placesFor(each).length > 0);
   const places = [...new Set(removed.map(placesFor))].flat();
   const changed = new Set([...removed, ...places].map(({ key }) => key));
-  const staying = old.filter(({ key }) => !changed.has(key));
+  // A line of contents only repeats its heading or caption.
+  const staying = old.filter((each) => !changed.has(each.key) && !contentsLineIn(each));
   const likenessToStaying = cached((place: XmlElement) => {
     const likely = likelyPlacesOf(wordsOf(place), staying).values();
     return likely.reduce((most, each) => Math.max(most, likenessOf(each, place)), 0);

@@ -184,7 +184,7 @@ function targetOf({ target }: ContentsLine): string {
 const HEADING_MARK = /^_+(toc|refheading)/i;
 
 /** A line ends in a tab and the number of a page, and leads to its heading by a link or that number. */
-function contentsLineIn(paragraph: XmlElement): ContentsLine | undefined {
+export function contentsLineIn(paragraph: XmlElement): ContentsLine | undefined {
   const shown = piecesOf(paragraph).filter((piece) => piece.text !== "" && !deletionOf(piece));
   const tab = shown.findLastIndex(({ type }) => type === "tab");
   if (tab < 1 || tab === shown.length - 1) return undefined;
