@@ -27,6 +27,8 @@ const listed = heading(
   run("Rent"),
   '<w:bookmarkEnd w:id="1"/>',
 );
+const FRACTION =
+  "<m:oMath><m:f><m:num><m:r><m:t>a</m:t></m:r></m:num><m:den><m:r><m:t>b</m:t></m:r></m:den></m:f></m:oMath>";
 const rtf = new TextEncoder().encode("{\\rtf1{\\header Our Lettings\\par}Dear tenant\\par}");
 
 test.each([
@@ -52,6 +54,8 @@ test.each([
     ["pdf", ...WITHOUT_PAGES],
   ],
   ["an embedded table", letter("<w:r><w:object/></w:r>"), ["pdf", ...WITHOUT_PAGES]],
+  ["an equation as it was set", letter(FRACTION), ["pdf", ...WITHOUT_PAGES]],
+  ["an equation that is one line", letter("<m:oMath><m:r><m:t>E=m</m:t></m:r></m:oMath>"), []],
   ["a number within a sentence", letter(field("LISTNUM \\l 4", [])), ["pdf"]],
   ["numbered lines", docxOf(paragraph("1", "<w:sectPr><w:lnNumType/></w:sectPr>")), ["pdf"]],
   ["the right pages of contents", letter(field("TOC \\o", "Rent 2")), []],

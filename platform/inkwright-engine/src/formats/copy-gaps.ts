@@ -1,9 +1,10 @@
 import { lacksHeadings } from "../model/contents-lines.ts";
 import { chosenCopy, isPicture, pictureBytes } from "../model/drawings.ts";
+import { linearFormula } from "../model/formulas.ts";
 import { groupMembersOf } from "../model/groups.ts";
 import { imageInfoOf } from "../model/image-info.ts";
 import { bodyOf, type StoryPart, storyPartsOf } from "../model/parts.ts";
-import { isFieldCode, type Piece, piecesOf } from "../model/pieces.ts";
+import { isFieldCode, isFormula, type Piece, piecesOf } from "../model/pieces.ts";
 import { allParagraphsIn } from "../model/stories.ts";
 import type { PackageState } from "../package/package.ts";
 import { characterDataOf, descendant, type XmlElement } from "../xml/tree.ts";
@@ -31,7 +32,17 @@ export function copyGapsOf(
     return `Copies are as shown here: if the ${lossyFormat.toUpperCase()} file has headers, footers or pictures, they are missing. The program that made the file can copy them, too.`;
   }
   if (format === "docx") return undefined;
-  if (format === "pdf") {
+  const warnings = format === "pdf" ? warningsOfPdf() : warningsOfText();
+  const hasEquations = has(
+    (piece) => isFormula(piece) && linearFormula(piece.element) !== characterDataOf(piece.element),
+  );
+  if (hasEquations)
+    warnings.push(
+      "Equations stand in one line in these copies, as they do here. DOCX copies have them as they were set.",
+    );
+  return warnings.join(" ") || undefined;
+
+  function warningsOfPdf(): string[] {
     const hasGaps =
       lacks(
         (piece, { name }) => !picturesOf(piece).every((each) => isDrawable(each, state, name)),
@@ -39,19 +50,28 @@ export function copyGapsOf(
       // Word processors store no results of fields that count.
       hasField(/^\s*(LISTNUM|AUTONUM)/i) ||
       descendant(bodyOf(state), "w:lnNumType") !== undefined;
-    const warnings = [
-      hasGaps &&
+    const found: [boolean, string][] = [
+      [
+        hasGaps,
         "PDF copies have gaps, because some charts, embedded tables, pictures, line numbers or numbering fields of other programs can't be drawn here. DOCX copies are complete.",
-      lacksHeadings(state) &&
+      ],
+      [
+        lacksHeadings(state),
         "The contents list lacks headings that were added since it was made. Other programs can make it anew.",
-      hasField(/^\s*(TOA|INDEX)\b/i) &&
+      ],
+      [
+        hasField(/^\s*(TOA|INDEX)\b/i),
         "The pages of PDF copies may end elsewhere than in other programs, so check the page numbers in their index or table of authorities.",
+      ],
     ];
-    return warnings.filter(Boolean).join(" ") || undefined;
+    return found.flatMap(([isSo, warning]) => (isSo ? warning : []));
   }
-  return lacks(({ type }, { kind }) => type === "image" || kind === "header" || kind === "footer")
-    ? "Copies in this format have no headers, footers and pictures. DOCX copies have them."
-    : undefined;
+
+  function warningsOfText(): string[] {
+    return lacks(({ type }, { kind }) => type === "image" || kind === "header" || kind === "footer")
+      ? ["Copies in this format have no headers, footers and pictures. DOCX copies have them."]
+      : [];
+  }
 }
 
 /** Whether only other programs can draw it. Lines, arrows and the like aren't meant: they are mostly ornaments. */
