@@ -168,7 +168,7 @@ export class OutlineReader {
     this.#passage = passage;
     this.#state = state;
     this.#part = mainPartOf(state);
-    this.#isOnShapes = hasBareShapes(body);
+    this.#isOnShapes = hasShapesBehind(body);
     this.#notes = createNoteCounter(state, [...sections, child(body, "w:sectPr")]);
     for (const [name, { key }] of bookmarkedParagraphs(state)) {
       const names = this.#bookmarks.get(key);
@@ -195,7 +195,7 @@ export class OutlineReader {
     this.#part = part;
     this.#isInMargin = true;
     const margin = partXml(this.#state, part)!;
-    this.#isOnShapes = hasBareShapes(margin);
+    this.#isOnShapes = hasShapesBehind(margin);
     const blocks = this.blocksIn(margin);
     this.#isInMargin = false;
     return blocks;
@@ -320,15 +320,12 @@ export class OutlineReader {
 
   /** A picture or text box with a place of its own. */
   #shapeAt(place: Placement, drawing: XmlElement, size?: Extent): OutlineFloat {
-    const object = chosenCopy(drawing);
-    const boxes = textBoxesOf(object);
-    // Pictures within the text belong to its paragraphs, and only one that fills the box to that.
-    const shown = boxes.length > 0 ? descendant(object, "wps:spPr") : object;
+    const boxes = textBoxesOf(drawing).flatMap((box) => this.#blocksWithin("box", box));
     return {
-      blocks: withColorsAdapting(boxes.flatMap((box) => this.#blocksWithin("box", box))),
-      picture: shown && this.#pictureIn(shown, size ?? extentOf(object)),
+      blocks: withColorsAdapting(boxes),
+      picture: this.#pictureIn(drawing, size),
       place,
-      frame: boxFrameOf(object),
+      frame: boxFrameOf(drawing),
     };
   }
 
@@ -425,10 +422,12 @@ export class OutlineReader {
   #pictureIn(drawing: XmlElement, size?: Extent): OutlinePicture | undefined {
     const object = chosenCopy(drawing);
     const { width, height } = size ?? extentOf(object);
-    const bytes = pictureBytes(object, this.#state, this.#part);
+    // Pictures within the text of a box belong to its paragraphs, and only one that fills the box to that.
+    const shown = textBoxesOf(object).length > 0 ? descendant(object, "wps:spPr") : object;
+    const bytes = shown && pictureBytes(shown, this.#state, this.#part);
     const isShown = bytes && width > 0 && height > 0;
     if (!isShown) return undefined;
-    const look = { cut: cutOf(object), turn: turnOf(object), opacity: opacityOf(object) };
+    const look = { cut: cutOf(shown), turn: turnOf(shown), opacity: opacityOf(shown) };
     return { bytes, width, height, ...look };
   }
 
@@ -611,11 +610,14 @@ function withFrames(blocks: OutlineBlock[]): OutlineBlock[] {
   return [...result, { ...last, spans: [], item: undefined, floats }];
 }
 
-/** Whether shapes without text of their own stand in a body, header or footer. */
-function hasBareShapes(story: XmlElement): boolean {
+/** Whether shapes without text of their own lie behind the text of a body, header or footer. */
+function hasShapesBehind(story: XmlElement): boolean {
   return paragraphsOf(story)
     .flatMap(piecesOf)
-    .some((each) => each.type === "shape" && !isFormula(each) && !hasText(each.element));
+    .some(
+      ({ type, element }) =>
+        type === "shape" && placementOf(element)?.isBehindText && !hasText(element),
+    );
 }
 
 function hasText(drawing: XmlElement): boolean {

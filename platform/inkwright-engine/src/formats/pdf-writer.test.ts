@@ -116,11 +116,12 @@ test("pictures stand on their line, no wider than it, and without what was cut o
 });
 
 /** A group of a picture and a text box beside it, twice as large in its own units as in points. */
-function groupWith(kind: "wp:anchor" | "wp:inline"): string {
+function groupWith(kind: "wp:anchor" | "wp:inline", text = "Ann"): string {
   const area = (...[x, y, width, height]: number[]) =>
     `<a:xfrm><a:off x="${x}" y="${y}"/><a:ext cx="${width}" cy="${height}"/></a:xfrm>`;
-  const box = `<wps:wsp><wps:spPr>${area(240, 20, 160, 60)}</wps:spPr><wps:txbx><w:txbxContent>${paragraph("Ann")}</w:txbxContent></wps:txbx></wps:wsp>`;
-  const units = '<a:xfrm><a:chOff x="0" y="0"/><a:chExt cx="400" cy="200"/></a:xfrm>';
+  const box = `<wps:wsp><wps:spPr>${area(240, 20, 160, 60)}</wps:spPr><wps:txbx><w:txbxContent>${paragraph(text)}</w:txbxContent></wps:txbx></wps:wsp>`;
+  const units =
+    '<a:xfrm><a:off x="0" y="508000"/><a:ext cx="2540000" cy="1270000"/><a:chOff x="0" y="0"/><a:chExt cx="400" cy="200"/></a:xfrm>';
   return picture(200, 100)
     .replaceAll("wp:inline", kind)
     .replace("<pic:pic>", `<wpg:wgp><wpg:grpSpPr>${units}</wpg:grpSpPr>$&`)
@@ -139,9 +140,30 @@ test.each([
   expect(await drawnOn(pdf)).toMatchObject([{ text: "Ann", x: expect.closeTo(textStart) }]);
 });
 
-test("a logo in a text box is drawn once, beside the text there", async () => {
-  const box = textBox(picture(60, 30)).replaceAll("wp:inline", "wp:anchor");
+test.each([
+  ["a text box", textBox(picture(60, 30)).replaceAll("wp:inline", "wp:anchor")],
+  [
+    "a group on its line",
+    groupWith("wp:inline", picture(60, 30)).replace(/<pic:pic>.*?<\/pic:pic>/, ""),
+  ],
+])("a logo in %s is drawn once, beside the text there", async (_, box) => {
   expect(await pictureSizesIn(await pdfOf(paragraph(box)))).toEqual([[60, 30]]);
+});
+
+test.each([
+  ["around a group", textBox(run("Firm ") + groupWith("wp:inline"))],
+  [
+    "beside a group, on a canvas",
+    groupWith("wp:anchor")
+      .replace(
+        "<wpg:wgp>",
+        `<wpc:wpc><wps:wsp><wps:spPr><a:xfrm><a:ext cx="1270000" cy="254000"/></a:xfrm></wps:spPr><wps:txbx><w:txbxContent>${paragraph("Firm")}</w:txbxContent></wps:txbx></wps:wsp>$&`,
+      )
+      .replace("</wpg:wgp>", "$&</wpc:wpc>"),
+  ],
+])("the text of a box %s is in the copy", async (_, box) => {
+  const pdf = await pdfOf(paragraph(box.replaceAll("wp:inline", "wp:anchor")));
+  expect((await linesIn(pdf)).join(" ")).toBe("Firm Ann");
 });
 
 test("a signature that was written with a pen is drawn", async () => {
@@ -389,6 +411,8 @@ test("text can be read on what is drawn behind it", async () => {
   const darkCell = (content: string) => `<w:tcPr>${dark}</w:tcPr>${content}`;
   const box = (text: string) =>
     `<w:r><w:pict><v:shape><v:textbox><w:txbxContent>${paragraph([text])}</w:txbxContent></v:textbox></v:shape></w:pict></w:r>`;
+  const shape = (layer: number) =>
+    `<w:r><w:pict><v:rect fillcolor="navy" style="position:absolute;z-index:${layer}"/></w:pict></w:r>`;
   const nested = (text: string) => table([[table([[darkCell(paragraph([text]))]]) + paragraph()]]);
   const cases: [body: string, color: string][] = [
     [table([[darkCell(paragraph("Text"))]]), "#ffffff"],
@@ -397,7 +421,8 @@ test("text can be read on what is drawn behind it", async () => {
     [paragraph("Text", dark), "#ffffff"],
     [paragraph([white]), "#ffffff"],
     // The fills of shapes, text boxes and nested tables aren't drawn.
-    [paragraph(['<w:r><w:pict><v:rect fillcolor="navy"/></w:pict></w:r>', white]), "#000000"],
+    [paragraph([shape(-1), white]), "#000000"],
+    [paragraph([shape(1), white]), "#ffffff"],
     [paragraph([box(white)]), "#000000"],
     [paragraph([box(red)]), "#ff0000"],
     [nested(white), "#000000"],

@@ -1,4 +1,4 @@
-import { child, descendant, elementsOf, type XmlElement } from "../xml/tree.ts";
+import { child, descendants, elementsOf, type XmlElement } from "../xml/tree.ts";
 import { chosenCopy, EMU_PER_POINT, type Extent, extentOf, textBoxesOf } from "./drawings.ts";
 
 /** A rectangle, from the top left of what it lies in. */
@@ -13,13 +13,16 @@ export interface GroupMember extends Area {
 }
 
 /** The elements that hold others, in the newer and the older format. */
-const GROUPS = ["wpg:wgp", "wpc:wpc", "v:group"];
-const INNER_GROUPS = new Set(["wpg:grpSp", "v:group"]);
+const GROUPS = new Set(["wpc:wpc", "wpg:wgp", "wpg:grpSp", "v:group"]);
 
 /** The pictures and text boxes of a drawing that is a group, from the back to the front; none for others. */
 export function groupMembersOf(drawing: XmlElement): GroupMember[] {
   const object = chosenCopy(drawing);
-  const [group] = GROUPS.flatMap((name) => descendant(object, name) ?? []);
+  // A group within the text of a box belongs to that.
+  const [group] = descendants(
+    object,
+    ({ name }) => GROUPS.has(name) || name === "w:txbxContent",
+  ).filter(({ name }) => GROUPS.has(name));
   return group ? membersIn(group, { left: 0, top: 0, ...extentOf(object) }) : [];
 }
 
@@ -35,7 +38,7 @@ function membersIn(group: XmlElement, area: Area): GroupMember[] {
       width: own.width * scaleX,
       height: own.height * scaleY,
     };
-    if (INNER_GROUPS.has(element.name)) return membersIn(element, place);
+    if (GROUPS.has(element.name)) return membersIn(element, place);
     const isPicture = element.name === "pic:pic" || child(element, "v:imagedata") !== undefined;
     return isPicture || textBoxesOf(element).length > 0 ? { element, ...place } : [];
   });
