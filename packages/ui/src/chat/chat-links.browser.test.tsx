@@ -118,6 +118,14 @@ test("the card opens under the pointer, can be entered, and closes when it is le
   await expect.element(card).not.toBeInTheDocument();
 });
 
+test("the card of the last citation leaves the message field free", async () => {
+  await renderAnswer(`${"Owls hunt.\n\n".repeat(40)}${CITED}`, { resolveGrounding: judging(0.94) });
+  await mark.hover();
+  const { bottom } = (await card.findElement()).getBoundingClientRect();
+  const field = page.getByRole("textbox", { name: "Message" }).element();
+  expect(bottom).toBeLessThan(field.getBoundingClientRect().top);
+});
+
 test("the card follows the keyboard's focus, and repeats a label that is cut short", async () => {
   const label = "a very long label ".repeat(10).trim();
   const chat = await renderAnswer(`[${label}](a.pdf#page=1&block=b) [2](a.pdf#page=2)`);

@@ -47,11 +47,14 @@ export function cardPosition(
   return { left, width, bottom, maxHeight: anchor.top - 2 * CARD_GAP_PX };
 }
 
-/** Whether another mark is where a card of some height would lie: the next one that somebody clicks. */
-function coversMark(anchor: Element, { left, width, top = 0 }: CardPlacement): boolean {
-  const marks = anchor.closest("[data-chat-window]")?.querySelectorAll("[data-citation-grounding]");
-  return [...(marks ?? [])].some((mark) => {
-    const box = mark.getBoundingClientRect();
+/** What somebody may click after a citation: the next one, or the field of the message. */
+const NEXT_PLACES = "[data-citation-grounding], textarea";
+
+/** Whether such a place is where a card of some height would lie. */
+function coversNextPlace(anchor: Element, { left, width, top = 0 }: CardPlacement): boolean {
+  const places = anchor.closest("[data-chat-window]")?.querySelectorAll(NEXT_PLACES);
+  return [...(places ?? [])].some((place) => {
+    const box = place.getBoundingClientRect();
     const isBeside = box.right < left || box.left > left + width;
     return !isBeside && box.bottom > top && box.top < top + CARD_MIN_HEIGHT_PX;
   });
@@ -107,7 +110,7 @@ function createHoverCard(place: (placement: CardPlacement | undefined) => void) 
     place(
       anchor &&
         cardPosition(anchor.getBoundingClientRect(), roomAround(anchor), (below) =>
-          coversMark(anchor, below),
+          coversNextPlace(anchor, below),
         ),
     );
   }
