@@ -252,28 +252,35 @@ test("pictures that are too many for the clipboard can be pasted here, and are m
   await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("missing");
 });
 
-test("who copies a chart into another document is told that it is missing there", async () => {
-  const chart = picture().replace(/<pic:pic>.*<\/pic:pic>/, "<c:chart/>");
-  const clipboardData = new DataTransfer();
-  const send = (root: ShadowRoot, type: string) =>
-    root
-      .querySelector(".sheets")!
-      .dispatchEvent(new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }));
-  const source = await mountEditor(docxOf([paragraph(["Sales: ", chart]), paragraph("grow")]));
-  const other = await mountEditor(PLAIN);
-  const told = () => other.root.querySelector('[role="alert"]')?.textContent;
-  for (const [from, text] of [
-    [1, "growone two"],
-    [0, "growSales: "],
-  ] as const) {
-    expect(told()).toBeUndefined();
-    source.select([from, 0], [1, 4]);
-    send(source.root, "copy");
-    send(other.root, "paste");
-    await expect.poll(() => textsOf(other.document)).toContain(text);
-  }
-  await expect.poll(told).toContain("chart");
-});
+test.each([
+  ["a chart", picture().replace(/<pic:pic>.*<\/pic:pic>/, "<c:chart/>"), "", "chart"],
+  ["a citation", field('ADDIN CITE {"id":1}', "(Berg, 2024)"), "(Berg, 2024)", "citations"],
+])(
+  "who copies %s into another document is told that it can't be one there",
+  async (_, object, shown, named) => {
+    const clipboardData = new DataTransfer();
+    const send = (root: ShadowRoot, type: string) =>
+      root
+        .querySelector(".sheets")!
+        .dispatchEvent(
+          new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true }),
+        );
+    const source = await mountEditor(docxOf([paragraph(["Sales: ", object]), paragraph("grow")]));
+    const other = await mountEditor(PLAIN);
+    const told = () => other.root.querySelector('[role="alert"]')?.textContent;
+    for (const [from, text] of [
+      [1, "growone two"],
+      [0, `growSales: ${shown}`],
+    ] as const) {
+      expect(told()).toBeUndefined();
+      source.select([from, 0], [1, 4]);
+      send(source.root, "copy");
+      send(other.root, "paste");
+      await expect.poll(() => textsOf(other.document)).toContain(text);
+    }
+    await expect.poll(told).toContain(named);
+  },
+);
 
 test("a damaged photo doesn't keep the words beside it from being pasted", async () => {
   const photo = await (await turnedPhoto()).bytes();

@@ -214,7 +214,7 @@ async function paste(session: Session, data: DataTransfer): Promise<void> {
     session.run(pasteForeignClip(foreign.clip));
     if (!foreign.isComplete)
       throw new Error(
-        "Some charts, shapes or pictures are missing, because they can't be copied into another document.",
+        "Some charts, shapes or pictures are missing, or citations are only text, because they can't be copied into another document.",
       );
     return;
   }
