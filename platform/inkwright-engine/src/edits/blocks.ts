@@ -86,9 +86,9 @@ export function splitParagraph(
   const marked = withInsertedMark(shell, editing, ownInsertionAt(leaves, index, editing));
   const before = leaves.slice(0, index);
   const lastText = leaves.findLast(({ text }) => text !== "");
+  const isBelow = lastText && before.includes(lastText) && !sectionOf(paragraph);
   const isProposed =
     child(markPropertiesOf(paragraph), "w:ins") && lastText && insertionOf(lastText);
-  const isBelow = !sectionOf(paragraph) && (!lastText || before.includes(lastText));
   if (isBelow && (isProposed || isGone(paragraph)))
     return [build(paragraph, before), build(marked, leaves.slice(index))];
   const left = new Set(isNewInFront ? markersInFront(before) : []);

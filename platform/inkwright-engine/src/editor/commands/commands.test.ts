@@ -181,6 +181,37 @@ test.each([
   expect(await textsOf(document)).toEqual(["Rent", "Water", "Term"]);
 });
 
+test.each<[string, string[], [words: string, offset: number], number, Command[], string[]]>([
+  ["an empty line", ["Rent", "", "Term"], ["Term", 0], 1, [typeText("Its ")], ["Rent", "Its Term"]],
+  [
+    "an empty line, and begins one,",
+    ["Rent", "", "Term"],
+    ["Term", 0],
+    1,
+    [breakParagraph, typeText("Its ")],
+    ["Rent", "", "Its Term"],
+  ],
+  [
+    "two paragraphs",
+    ["Rent", "Costs", "Fees", "Term"],
+    ["Fees", 4],
+    10,
+    [typeText("Water")],
+    ["Rent", "Water", "Term"],
+  ],
+])("who takes back %s with Backspace and types on gets the same in a review", async (...row) => {
+  const [, texts, [words, offset], count, commands, expected] = row;
+  for (const mode of ["edit", "review"] as const) {
+    const { document, session, at } = await sessionOn(docxOf(texts.map((text) => paragraph(text))));
+    session.setMode(mode);
+    session.select(caretAt(at(words, 0).key, offset));
+    for (let left = count; left > 0; left--) session.run(deleteBeside("backward", "character"));
+    for (const command of commands) session.run(command);
+    await decideAll(document, "accept");
+    expect(await textsOf(document), mode).toEqual(expected);
+  }
+});
+
 test.each(["edit", "review"] as const)(
   "in %s mode, a merged cell outlives the row in which it begins",
   async (mode) => {

@@ -170,12 +170,13 @@ function withLastingMark(snapshot: Snapshot): PackageState {
 
 /**
  * The document in which the paragraph at the selection stays one if all of it was deleted: what is written there would
- * otherwise join the next one once the deletion is accepted.
+ * otherwise join the next one once the deletion is accepted. At its start it should, because that is where the caret
+ * is after somebody has deleted backwards from there.
  */
 export function withKeptMark({ state, selection }: Snapshot): PackageState {
-  const paragraph = selectedStretches({ state, selection })[0]?.paragraph;
-  return paragraph && isGone(paragraph)
-    ? updateElement(state, paragraph.key, (old) =>
+  const [chosen] = selectedStretches({ state, selection });
+  return chosen && chosen.end > 0 && isGone(chosen.paragraph)
+    ? updateElement(state, chosen.paragraph.key, (old) =>
         updateMark(old, (properties) => without(properties, "w:del")),
       )
     : state;
