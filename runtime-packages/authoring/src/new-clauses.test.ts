@@ -3,6 +3,7 @@ import {
   attributed,
   deleted,
   type FixtureParts,
+  field,
   inserted,
   listItem,
   NUMBERING,
@@ -782,6 +783,24 @@ test("the first part of a section has a heading of its own, and doesn't look lik
     { text: "Illness", properties: `<w:pPr>${styled("Heading 2")}</w:pPr>` },
     { text: "Children were ill for three days a year.", properties: "" },
   ]);
+});
+
+test("the first subsection with a heading looks like the others where these are bold lines", async () => {
+  const title = (text: string) => paragraph([run(text, "<w:b/>")]);
+  const seen = "most of the homes that we have seen.";
+  const report = [
+    paragraph("Costs", styled("H1")),
+    title("Method"),
+    paragraph(`We have counted the costs of ${seen}`),
+    paragraph("Health", styled("H1")),
+    paragraph(`It is better in ${seen}`),
+    paragraph([run("Figure ", "<w:b/>"), field("SEQ Figure", run("1", "<w:b/>"))]),
+    paragraph(`It shows the air in ${seen}`),
+  ];
+  const document = await opened(report, { styles: style("H1", 1) + style("Heading 2", 2) });
+  await document.insertBlocks("## Illness", { after: await idOf(document, "the air") });
+  const markup = partsOf(await document.export("docx"))["word/document.xml"];
+  expect(markup).toContain(title("Illness"));
 });
 
 test("a new item about a month is no date in an English document", async () => {

@@ -1,6 +1,7 @@
 // Which paragraph a new one without a number looks like: one of its kind, or null for the text around it.
 import { BULLETS, isRunningText } from "@kyr/node-kit/prose.ts";
 import { typedNumberIn } from "@kyr/node-kit/typed-numbers.ts";
+import { computedFieldsIn } from "../model/computed-fields.ts";
 import type { Look } from "../model/look.ts";
 import type { ListItem } from "../model/numbering.ts";
 import { liveTextOf, plainTextOf } from "../model/pieces.ts";
@@ -55,23 +56,40 @@ export function modelForHeading(place: Neighbourhood, level: number): Model | nu
   return nearest(place, (_, block) => headingLevelOf(place.look.styles, block) === level);
 }
 
-/** Whether a heading of this level goes below one of several that begin the sections of the document. */
-export function isPartOfSection({ kinds, index }: Neighbourhood, level: number): boolean {
+/**
+ * A heading of a level that no other has. Below one of several that begin the sections of the document, it looks like a
+ * title within these that has text below it. Others are that of the contents, or captions.
+ */
+export function modelForSubtitle(place: Neighbourhood, level: number): Model | null {
+  const { kinds, index } = place;
   const isAbove = (kind: string) => kind.startsWith("heading") && kind < `heading ${level}`;
   const section = kinds.slice(0, index).findLast(isAbove);
-  return section !== undefined && kinds.indexOf(section) < kinds.lastIndexOf(section);
+  const first = section ? kinds.indexOf(section) : -1;
+  if (!section || first === kinds.lastIndexOf(section)) return modelForTitle(place);
+  return nearest(
+    place,
+    (at, block) =>
+      at > first && kinds[at]!.startsWith("title") && isAboveText(place, at) && !isCaption(block),
+  );
+}
+
+function isCaption(paragraph: XmlElement): boolean {
+  return computedFieldsIn(paragraph).some(({ instruction }) => instruction.keyword === "seq");
+}
+
+function isAboveText({ kinds }: Neighbourhood, at: number): boolean {
+  return kinds.slice(at + 1).find(Boolean) === "text";
 }
 
 /**
  * The nearest title, or a line above some text that only its capitals make one. The first line of a document is its
  * own title, and that of no section.
  */
-export function modelForTitle(place: Neighbourhood): Model | null {
+function modelForTitle(place: Neighbourhood): Model | null {
   const { kinds } = place;
-  const isAboveText = (at: number) => kinds.slice(at + 1).find(Boolean) === "text";
   return (
     nearest(place, (at) => at > 0 && kinds[at]!.startsWith("title")) ??
-    nearest(place, (at) => at > 0 && kinds[at]!.startsWith("capitals") && isAboveText(at))
+    nearest(place, (at) => at > 0 && kinds[at]!.startsWith("capitals") && isAboveText(place, at))
   );
 }
 

@@ -16,12 +16,11 @@ import { headingLevelOf } from "../model/styles.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import { isInCapitals, kindOfBlock } from "./kinds.ts";
 import {
-  isPartOfSection,
   type Model,
   modelForHeading,
   modelForPoint,
+  modelForSubtitle,
   modelForText,
-  modelForTitle,
   modelForTypedPoint,
   type Neighbourhood,
   typedBulletIn,
@@ -209,6 +208,7 @@ function headingLike(place: Neighbourhood, level: number, found: Model | null): 
   const isBeside =
     found && (found.level === undefined || look.itemOf(found.like)?.level === found.level);
   if (isOfLevel && isBeside) return found;
-  const peer = modelForHeading(place, level) ?? (isBeside ? found : null);
-  return peer ?? (isPartOfSection(place, level) ? null : modelForTitle(place));
+  return (
+    modelForHeading(place, level) ?? (isBeside ? found : null) ?? modelForSubtitle(place, level)
+  );
 }
