@@ -32,6 +32,8 @@ export interface PictureContext {
   readonly storedAs?: string | undefined;
   /** See `drawingIdsFor`. */
   readonly newDrawingId?: () => string;
+  /** In points. Word processors cut off what doesn't fit on a page. */
+  readonly maxHeight?: number;
 }
 
 /**
@@ -45,7 +47,12 @@ export function addPicture(
   bytes: Uint8Array,
   maxWidth: number,
   width?: number,
-  { cut = NOTHING_CUT, storedAs, newDrawingId = drawingIdsFor(state) }: PictureContext = {},
+  {
+    cut = NOTHING_CUT,
+    storedAs,
+    newDrawingId = drawingIdsFor(state),
+    maxHeight = Number.POSITIVE_INFINITY,
+  }: PictureContext = {},
 ): { state: PackageState; content: Content; id: string } {
   const info = imageInfoOf(bytes);
   if (!info) throw new Error("it is not a PNG, JPEG, GIF, BMP or WebP picture");
@@ -55,7 +62,11 @@ export function addPicture(
   const shownWidth = info.width * (1 - cut.left - cut.right);
   const shownHeight = info.height * (1 - cut.top - cut.bottom);
   const dotsPerInch = Math.max(LEAST_DOTS_PER_INCH, info.dotsPerInch ?? 0);
-  const points = Math.min(maxWidth, width ?? (shownWidth / dotsPerInch) * POINTS_PER_INCH);
+  const points = Math.min(
+    maxWidth,
+    (maxHeight / shownHeight) * shownWidth,
+    width ?? (shownWidth / dotsPerInch) * POINTS_PER_INCH,
+  );
   const scale = (points / shownWidth) * EMU_PER_POINT;
   const size = {
     cx: String(Math.round(shownWidth * scale)),

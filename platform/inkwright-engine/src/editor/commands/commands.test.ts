@@ -414,6 +414,15 @@ test("a picture is no wider than the text around it, its column or its cell", as
   expect(widths).toEqual([225, 468, (2000 - 2 * 108) / 20, 468]);
 });
 
+test("a screenshot of a phone is no taller than the text of its page", async () => {
+  const tall = PIXEL_PNG.with(18, 4).with(19, 0).with(22, 0x10).with(23, 0);
+  const { session, at } = await sessionOn(docxOf([paragraph("chat")]));
+  session.select({ anchor: at("chat", 4), head: at("chat", 4) });
+  session.run(insertPicture(tall));
+  const { element } = mustLocate(session.snapshot.state, at("chat", 0).key);
+  expect(extentOf(element)).toEqual({ width: 162, height: 648 });
+});
+
 test.each([
   ["PNG", 11811, "00000009704859730000%s0000%s0100000000"],
   ["JPEG", 300, "ffd8ffe000104a46494600010101%s%s0000ffc0001108006402580301110002110103110100"],

@@ -106,13 +106,19 @@ export function setUpPage(changes: Partial<PageSetup>): Command {
 }
 
 /**
- * Replaces the selection with a picture in its own size, but no wider than the text. Throws when the bytes are not a
- * picture.
+ * Replaces the selection with a picture in its own size, but no wider than the text and no taller than that of a page.
+ * Throws when the bytes are not a picture.
  */
 export function insertPicture(bytes: Uint8Array): Command {
   return (snapshot, editing) => {
     const { part } = mustLocate(snapshot.state, snapshot.selection.anchor.key);
-    const { state, content } = addPicture(snapshot.state, part.name, bytes, textWidthAt(snapshot));
+    const { height, top, bottom } = pageAt(snapshot);
+    const text = height - top - bottom;
+    const maxHeight = (text > 0 ? text : height) / 20;
+    const width = textWidthAt(snapshot);
+    const { state, content } = addPicture(snapshot.state, part.name, bytes, width, undefined, {
+      maxHeight,
+    });
     return typeContent([content])({ ...snapshot, state }, editing);
   };
 }
