@@ -876,6 +876,9 @@ test("several changes are accepted at once, with all text selected also those ou
   select([0, 0], [2, 3]);
   await acceptSelected("Accept All Changes");
   expect(await changesOf(document)).toEqual([]);
+  // What is typed next replaces nothing.
+  await press("1");
+  await expect.poll(() => textsOf(document)).toEqual(["1- a", "- b", "- c"]);
 });
 
 test("of several new rows, only the selected one is rejected", async () => {

@@ -12,6 +12,7 @@ import { type Revision, revisionsOf } from "../../model/revisions.ts";
 import type { PackageState } from "../../package/package.ts";
 import { WORDS } from "../commands/deleting.ts";
 import {
+  caretAt,
   isCaret,
   isEverythingSelected,
   type Selection,
@@ -201,6 +202,9 @@ function revisionAction(label: string, decision: Decision): Action {
         ? revisionsOf(session.snapshot.state)
         : changesAt(context).flatMap((each) => revisionsAt(session.snapshot, each));
       decide(session, decision, revisions);
+      // The text was selected for its changes. What is typed next mustn't replace it.
+      const { anchor } = session.snapshot.selection;
+      session.select(caretAt(anchor.key, anchor.offset));
     },
   };
 }
