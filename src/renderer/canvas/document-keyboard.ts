@@ -13,8 +13,9 @@ import { CANVAS_SLOT, type OnScreen, onScreen } from "./on-screen.ts";
  * Choosing a document puts the keyboard into a text field of its own that nobody sees (`early-text.ts`). When the
  * document has loaded and nothing was typed for a moment, it gets the keyboard, and the field's text is written in it.
  * If the person has turned to something else by then, the text is only written. Only text waits, with Ctrl+Home,
- * Ctrl+End and Ctrl+F, which say where it goes; other keys act where the keyboard is. Word files have a page of their own: while
- * the keyboard is on its way there or back, a like field in that page takes what is typed (`viewer-service.ts`).
+ * Ctrl+End and Ctrl+F, which say where it goes; other keys act where the keyboard is. Word files and the floating chat
+ * have pages of their own: while the keyboard is on its way there or back, a like field in them takes what is typed
+ * (`viewer-service.ts`, `leaving-text.ts`).
  */
 
 /** The id of the pane that shows the canvas. */
