@@ -3,7 +3,7 @@
 import { REFERENCES } from "@kyr/node-kit/prose.ts";
 import { isComputed } from "../model/computed-fields.ts";
 import { instructionIn } from "../model/field-instructions.ts";
-import { fieldsIn } from "../model/fields.ts";
+import { CITATIONS, fieldsIn } from "../model/fields.ts";
 import {
   deletionOf,
   fieldPartOf,
@@ -118,8 +118,7 @@ const referencesIn = cached((paragraph: XmlElement): readonly Reference[] => {
       const instruction = instructionIn(field.code);
       const { keyword } = instruction;
       const keepsLook = keyword === "hyperlink";
-      // Reference managers keep their citations in "addin" fields.
-      const isReference = keepsLook || keyword === "addin" || isComputed(instruction);
+      const isReference = keepsLook || CITATIONS.has(keyword) || isComputed(instruction);
       // A formula belongs to its cell, and the field of a form to its name.
       if (!isReference || keyword === "=") continue;
       const { key } = field.opening;

@@ -60,7 +60,8 @@ interface Changes {
 
 /**
  * Reads the paragraphs, headings, emphasis, lists and tables of an OpenDocument text, and which text was inserted and
- * deleted as a tracked change. Deleted paragraphs become lines of the one in which they stood. Notes come after the text.
+ * deleted as a tracked change. Deleted paragraphs become lines of the one in which they stood. Notes come after the
+ * text.
  */
 export function readOdt(file: PackageState): OutlineBlock[] {
   if (descendant(partXml(file, "META-INF/manifest.xml"), "manifest:encryption-data")) {

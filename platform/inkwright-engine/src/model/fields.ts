@@ -192,6 +192,9 @@ export const REFERENCES: ReadonlySet<string> = new Set(["ref", "pageref", "noter
 /** Those that repeat what stands there, or its number. */
 export const REPEATING_REFERENCES: ReadonlySet<string> = new Set(["ref", "noteref"]);
 
+/** Those that cite a work. Word processors make the first, and reference managers the second. */
+export const CITATIONS: ReadonlySet<string> = new Set(["citation", "addin"]);
+
 /** The references of a paragraph to bookmarks, by the elements that show them. */
 export function fieldReferencesIn(paragraph: XmlElement): ReadonlyMap<XmlElement, FieldLink> {
   return fieldsReadAs(paragraph, ({ keyword, target }) =>

@@ -126,7 +126,9 @@ export function placementOf(drawing: XmlElement): Placement | undefined {
   };
 }
 
-/** A part of a drawing's anchor. A place that is a share of the page is also stated as a distance, for older programs. */
+/**
+ * A part of a drawing's anchor. A place that is a share of the page is also stated as a distance, for older programs.
+ */
 function inOlderForm(anchor: XmlElement, name: string): XmlElement | undefined {
   const copies = childrenNamed(anchor, "mc:AlternateContent");
   return (
