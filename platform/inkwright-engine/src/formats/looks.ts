@@ -1,5 +1,10 @@
 import type { FigureHeight } from "@kyr/node-kit/raised-figures.ts";
-import { cellSidesOf, type PlacedCell, type TableLayout } from "../edits/table-layout.ts";
+import {
+  cellSidesOf,
+  type PlacedCell,
+  percentOf,
+  type TableLayout,
+} from "../edits/table-layout.ts";
 import { fillOf, type Rgb, rgbOf } from "../model/colors.ts";
 import { type FontKind, fontKindOf, lineHeightOf } from "../model/fonts.ts";
 import { figureHeightIn, HIGHLIGHT_COLORS, isStruckOutIn } from "../model/formatting.ts";
@@ -252,9 +257,11 @@ export function cellLookOf(
 }
 
 /** The place of a table between the margins, and how its rows take room. */
-export function tablePlaceOf({ layers }: TableLayout, rows: readonly XmlElement[]) {
+export function tablePlaceOf(table: TableLayout, rows: readonly XmlElement[]) {
+  const { layers } = table;
   const alignment = ALIGNMENTS.get(valueIn(layers, "w:jc"));
   return {
+    percent: percentOf(table),
     heights: rows.map(
       (row) => (twipsIn(layersNamed([row], "w:trPr"), "w:trHeight", "w:val") ?? 0) / 20,
     ),

@@ -510,7 +510,9 @@ export class OutlineReader {
       ...(layout.isMirrored && { isMirrored: true }),
       ...(this.#withLooks &&
         grid.length >= layout.columnCount &&
-        grid.some((width) => width > 0) && { widths: grid.map((width) => width / 20) }),
+        grid.some((width) => width > 0) && {
+          widths: grid.map((width) => Math.max(0, width) / 20),
+        }),
       ...(this.#withLooks && tablePlaceOf(layout, rows)),
     };
     return passage ? chosenPartOf(read) : [read];
