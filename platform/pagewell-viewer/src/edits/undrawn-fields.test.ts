@@ -56,6 +56,9 @@ async function fillIn(bytes: Uint8Array): Promise<Uint8Array> {
 test.each<[string, string, string]>([
   ["an amount", "302.8", "302,80"],
   ["a share", "0.2", "20 %"],
+  ["an amount in thousands", "1250", "1.250"],
+  ["an amount behind a currency's dot", "50", "kr. 50"],
+  ["an insurance number in groups", "7561234567897", "756.1234.5678.97"],
   ["a negative amount", "-1250", "\\(1.250,00\\)"],
   ["a name", "Anna Berg", "Anna Berg"],
   ["nothing", "", ""],
@@ -67,6 +70,7 @@ test.each<[string, string, string]>([
 
 test.each<[string, Entries, ReturnType<typeof text>?]>([
   ["whose drawing has an earlier value", { FT: "Tx", V: PDFString.of("1000") }, text("100")],
+  ["whose drawing has a hundredth", { FT: "Tx", V: PDFString.of("1250") }, text("12.50")],
   ["that is a list without its options", { FT: "Ch", Opt: [PDFString.of("Graz")] }, text("")],
   ["whose drawing lacks its font", { FT: "Tx", V: PDFString.of("Anna") }, text("Anna", "F2")],
   ["that is a box without a drawing", { FT: "Btn", MK: { BC: [0] } }],

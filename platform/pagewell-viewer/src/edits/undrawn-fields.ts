@@ -75,13 +75,14 @@ function lettersOf(lines: string[]): string {
 function isSameAmount(drawn: string, value: string): boolean {
   const amount = Number(value) * (drawn.includes("%") ? 100 : 1);
   const digits = drawn.replace(/\D/g, "");
-  const [, decimals = ""] = /[.,](\d{1,9})\D*$/.exec(drawn) ?? [];
+  const [, sign = "", decimals = ""] = /\d([.,])(\d{1,9})\D*$/.exec(drawn) ?? [];
+  // The last digits may also be a group of a whole number, as in "1.250" and "756.1234.5678.97".
+  const isGroup = decimals.length === 3 || drawn.indexOf(sign) < drawn.lastIndexOf(sign);
+  const counts = isGroup ? [0, decimals.length] : [decimals.length];
   const isNegative = /[-−(]/.test(drawn);
   return (
     value !== "" &&
     isNegative === amount < 0 &&
-    [0, decimals.length].some(
-      (count) => Math.abs(amount).toFixed(count).replace(".", "") === digits,
-    )
+    counts.some((count) => Math.abs(amount).toFixed(count).replace(".", "") === digits)
   );
 }
