@@ -82,8 +82,10 @@ export async function planFieldValues(
 ): Promise<Plan> {
   const fields = await readFields(document);
   const wanted = Object.entries(values).map(([name, value]): [string, FieldValue] => {
-    const isOneLine = fields.get(name)?.widgets.some((widget) => !widget.multiLine);
-    return [name, isOneLine && typeof value === "string" ? inOneLine(value) : value];
+    const { record, widgets } = fields.get(name) ?? {};
+    if (typeof value !== "string" || record?.options?.includes(value)) return [name, value];
+    const isOneLine = widgets?.some((widget) => !widget.multiLine);
+    return [name, isOneLine ? inOneLine(value) : value];
   });
   const entries = wanted.flatMap(([name, value]) => {
     const field = fields.get(name);

@@ -263,6 +263,18 @@ test("a choice is listed and set by the words that it shows, though the file has
   expect(saved.getForm().getDropdown("city").getSelected()).toEqual(["2"]);
 });
 
+test("a choice takes an option that begins and ends with spaces", async () => {
+  const option = " Linz ";
+  const pdf = unopened(
+    await alteredLease((pdf) => {
+      addForm(pdf);
+      pdf.getForm().getDropdown("city").addOptions(option);
+    }),
+  );
+  await pdf.setFields({ city: option });
+  expect((await pdf.listFields()).at(-1)).toMatchObject({ value: option });
+});
+
 test("a form that leaves the drawing of its fields to its readers is drawn once one has changed", async () => {
   const bytes = await alteredLease((pdf) => {
     addForm(pdf);
