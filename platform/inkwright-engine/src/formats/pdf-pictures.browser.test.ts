@@ -1,7 +1,7 @@
 import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { open } from "../testing/documents.ts";
-import { docxOf, paragraph, picture, zipOf } from "../testing/docx-fixture.ts";
+import { docxOf, paragraph, PIXEL_PNG, picture, zipOf } from "../testing/docx-fixture.ts";
 
 const GIF = "R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
 
@@ -36,4 +36,10 @@ test("a picture that is too large to be drawn doesn't keep one from a PDF copy",
   const drawing = vi.spyOn(OffscreenCanvas.prototype, "convertToBlob").mockRejectedValue(refusal);
   onTestFinished(() => drawing.mockRestore());
   expect(await pdfWith(GIF)).toContain("/Font");
+});
+
+test("a PDF copy is finished though a picture claims more dots than anybody could draw", async () => {
+  const claiming = PIXEL_PNG.slice();
+  for (const side of [16, 20]) new DataView(claiming.buffer).setInt32(side, 2 ** 31 - 1);
+  expect(await pdfWith(claiming.toBase64())).toContain("/Font");
 });

@@ -58,6 +58,9 @@ const RISES = { superscript: 0.35, subscript: -0.15 };
 /** As fine as printers draw. Phones take photos so much finer that a copy with them is too large for an email. */
 const PHOTO_DOTS = 300 / 72;
 
+/** No browser draws a picture of more. What takes so many may be a damaged file that has none. */
+const MOST_DOTS = 2 ** 28;
+
 /** How long the writer works before it lets the page answer its person, in milliseconds. */
 const TURN = 25;
 
@@ -218,7 +221,7 @@ async function picturesFor(
       format === "jpeg"
         ? await photoFor(places, bytes, info)
         : format === "png"
-          ? bytes
+          ? info.width * info.height <= MOST_DOTS && bytes
           : await redrawnPicture(bytes, { type: "image/png" });
     if (!kept) continue;
     const embedded = format === "jpeg" ? pdf.embedJpg(kept) : pdf.embedPng(kept);
