@@ -26,6 +26,16 @@ test("an unedited document exports as the same bytes, also after edits that canc
   expect(await document.export({ format: "docx" })).toEqual(mixedDocument());
 });
 
+test("a document whose content type is that of all its XML is saved as the same bytes", async () => {
+  const files = partsOf(docxOf(paragraph("text")));
+  const types = files["[Content_Types].xml"]!.replace(
+    'Override PartName="/word/document.xml"',
+    'Default Extension="XML"',
+  );
+  const bytes = zipOf({ ...files, "[Content_Types].xml": types });
+  expect(await (await open(bytes)).export({ format: "docx" })).toEqual(bytes);
+});
+
 test("an edit leaves other parts and other blocks as they were", async () => {
   const document = await open(mixedDocument());
   await edit(document, append("!"));

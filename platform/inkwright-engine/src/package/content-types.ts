@@ -18,21 +18,14 @@ export function withContentType(
   return withPartXml(state, PART, withAppended(others, entry));
 }
 
-/** Declares the content type of one part, unless the package has that type for the part's extension. */
-export function withDeclaredType(state: PackageState, part: string, type: string): PackageState {
-  const extension = part.slice(part.lastIndexOf(".") + 1);
-  const isDeclared = elementsOf(partXml(state, PART)).some(
-    ({ attributes }) =>
-      attributes.Extension?.toLowerCase() === extension.toLowerCase() &&
-      attributes.ContentType === type,
-  );
-  return isDeclared ? state : withContentType(state, part, type);
-}
-
-/** The content type that the package declares for this very part. */
+/** The content type of a part: its own, or else that of its extension. */
 export function contentTypeOf(state: PackageState, part: string): string | undefined {
-  return elementsOf(partXml(state, PART)).find((entry) => isAbout(entry, part))?.attributes
-    .ContentType;
+  const entries = elementsOf(partXml(state, PART));
+  const extension = part.slice(part.lastIndexOf(".") + 1).toLowerCase();
+  const entry =
+    entries.find((each) => isAbout(each, part)) ??
+    entries.find(({ attributes }) => attributes.Extension?.toLowerCase() === extension);
+  return entry?.attributes.ContentType;
 }
 
 function isAbout(entry: XmlElement, part: string): boolean {

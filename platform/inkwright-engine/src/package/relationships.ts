@@ -6,7 +6,7 @@ import {
   withAppended,
   type XmlElement,
 } from "../xml/tree.ts";
-import { withDeclaredType } from "./content-types.ts";
+import { withContentType } from "./content-types.ts";
 import { type PackageState, partXml, withPartXml } from "./package.ts";
 
 /** A link from a part to another part or to an outside address. */
@@ -64,7 +64,7 @@ export function addRelationship(
   const id = `rId${number}`;
   const listPart = listPartOf(source);
   const known = partXml(state, listPart);
-  const declared = known ? state : withDeclaredType(state, listPart, CONTENT_TYPE);
+  const declared = known ? state : withContentType(state, listPart, CONTENT_TYPE);
   const root = known ?? element("Relationships", { xmlns: NAMESPACE });
   const folder = folderOf(source);
   const path = target.startsWith(folder) ? target.slice(folder.length) : `/${target}`;
