@@ -1,5 +1,6 @@
 // What a change to a Word document does beside what the agent asked for. It has to hear of that.
 import type { AuthoringDocument } from "@kyr/authoring/document.ts";
+import { counted } from "./tool.ts";
 
 /** A field that updates itself. */
 interface Field {
@@ -47,6 +48,17 @@ export async function tellingSideEffects(
         ]
       : []),
   ].join("\n");
+}
+
+/** Tells of replaced words that still stand in the hidden marks from which an index is made; empty if there are none. */
+export async function leftInIndex(document: AuthoringDocument, words: string[]): Promise<string> {
+  const fields = await document.read((draft) => draft.fields().all());
+  const marks = fields.filter(
+    ({ definition: { type, instruction }, isDeleted }) =>
+      type === "xe" && !isDeleted && words.some((each) => instruction.includes(each)),
+  );
+  if (marks.length === 0) return "";
+  return ` The old words still stand in ${counted(marks.length, "hidden mark")} for the index, which only another word processor can change. Tell the person.`;
 }
 
 /** The fields that have no counterpart among others. */

@@ -839,6 +839,15 @@ test("all spellings of some words are replaced at once, or none", async () => {
   );
 });
 
+test("the agent hears of replaced words that are left in the marks of an index", async () => {
+  const mark = (words: string) => field(` XE "${words}:rent" `, []);
+  const paragraphs = [paragraph(["Berg pays", mark("Berg"), mark("Graz")]), paragraph("Graz")];
+  const { use } = toolsOn(docxOf(paragraphs));
+  const result = await use("replace-text", { find: "Berg", replacement: "Tal" });
+  expect(result).toContain("1 place. The old words still stand in 1 hidden mark for the index");
+  expect(await use("replace-text", { find: "pays", replacement: "owes" })).not.toContain("index");
+});
+
 test("a paragraph can be cited and changed again after words in it were replaced", async () => {
   const { use } = toolsOn(docxOf([paragraph("We read 42 papers."), paragraph("Nine were old.")]));
   const result = await use("replace-text", { find: "42", replacement: "31" });

@@ -32,7 +32,7 @@ import {
 } from "../documents/clause-numbers.ts";
 import { indexWord, onOneLine } from "../documents/word-index.ts";
 import { newIdLine, type Place, type SeenNumbers } from "./insertions.ts";
-import { tellingSideEffects } from "./side-effects.ts";
+import { leftInIndex, tellingSideEffects } from "./side-effects.ts";
 import { counted } from "./tool.ts";
 
 /** An open document, and what the agent calls it. */
@@ -156,7 +156,8 @@ export const WORD_WORK = {
     }
     const known = new Set((await textsOf(document)).map(({ id }) => id));
     const { count } = await document.replaceEach(replacements, changeOptions(args));
-    const outcome = `Replaced in ${counted(count, "place")}.`;
+    const left = await leftInIndex(document, [...replacements.keys()]);
+    const outcome = `Replaced in ${counted(count, "place")}.${left}`;
     const changed = (await textsOf(document)).filter(({ id }) => !known.has(id));
     if (changed.length === 0 || changed.length > MAX_CHANGED_SHOWN) return outcome;
     const heading = `${outcome} ${changed.length === 1 ? "The block now reads" : "The blocks now read"}:`;

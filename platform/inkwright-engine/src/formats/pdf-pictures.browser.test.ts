@@ -1,7 +1,7 @@
 import { unzipSync } from "fflate";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { open } from "../testing/documents.ts";
-import { docxOf, paragraph, PIXEL_PNG, picture, zipOf } from "../testing/docx-fixture.ts";
+import { docxOf, PIXEL_PNG, paragraph, picture, zipOf } from "../testing/docx-fixture.ts";
 
 const GIF = "R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
 
