@@ -112,7 +112,11 @@ function lineChange(
         before.length === 0 && twinsOf(own, text, start) > twinsOf(own, now, from + found);
       return isTwinGone ? undefined : withLines(now, from + found, own.length, before);
     }
-    const line = left.length > 1 || isLong ? undefined : lineLike(own, present);
+    // A line that was only written in is still the same one, whatever is left of it.
+    const isKept =
+      own.trim() !== "" && !present.includes("\n") && since.touchesRange(start, end) !== "cover";
+    const same = isKept ? { text: present, at: 0 } : undefined;
+    const line = left.length > 1 || isLong ? undefined : (lineLike(own, present) ?? same);
     if (line) {
       // A line that the step has added goes as a whole.
       const change = before.length > 0 ? wordsBack(old, own, line.text) : undefined;
