@@ -269,6 +269,30 @@ test.each([
   expect(await markupOf(document)).not.toContain("rStyle");
 });
 
+test.each(["edit", "review"] as const)(
+  "typing in a prompt of several paragraphs replaces all of them in %s mode",
+  async (mode) => {
+    const prompt = promptControl(
+      ["Dear reader,", "Thank you.", "Yours"].map((each) => paragraph(each)).join(""),
+    );
+    const { document, session, at } = await sessionOn(docxOf([prompt, paragraph("end")]));
+    session.setMode(mode);
+    session.select(caretAt(at("Thank", 0).key, 3));
+    for (const letter of "Ann") session.type(letter);
+    const accepted = await reopened(document);
+    await decideAll(accepted, "accept");
+    expect(await textsOf(accepted)).toEqual(["Ann", "end"]);
+  },
+);
+
+test("typing in a cell of a prompt that is a table leaves the other cells", async () => {
+  const prompt = promptControl(table([["Name", "Street"]]));
+  const { document, session, at } = await sessionOn(docxOf([prompt, paragraph("end")]));
+  session.select(caretAt(at("Street", 0).key, 3));
+  session.type("Quay 1");
+  expect(await textsOf(document)).toEqual(["Name", "Quay 1", "end"]);
+});
+
 test.each<[string, string, number, Command]>([
   ["Delete at the end of its line", "Name", 17, deleteBeside("forward", "character")],
   ["Backspace at the start of its line", "tail", 0, deleteBeside("backward", "character")],

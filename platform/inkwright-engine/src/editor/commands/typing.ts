@@ -16,11 +16,11 @@ import { contentOfText } from "../../edits/leaves.ts";
 import { withoutOrphanedNotes } from "../../edits/notes.ts";
 import { updateElement } from "../../edits/rewrite.ts";
 import { type FormattedContent, replaceContent } from "../../edits/text.ts";
-import { blocksOf } from "../../model/blocks.ts";
+import { blocksOf, paragraphsOf } from "../../model/blocks.ts";
 import { listReaderOf } from "../../model/numbering.ts";
 import { insertionOf, piecesOf, plainTextOf } from "../../model/pieces.ts";
 import { markPropertiesOf, propertyValue, updateMark } from "../../model/properties.ts";
-import { mustLocate } from "../../model/stories.ts";
+import { locate, mustLocate } from "../../model/stories.ts";
 import { styleIdOf, styleSheetOf } from "../../model/styles.ts";
 import type { PackageState } from "../../package/package.ts";
 import { child, without, type XmlElement } from "../../xml/tree.ts";
@@ -183,6 +183,22 @@ export function withKeptMark({ state, selection }: Snapshot): PackageState {
 }
 
 /**
+ * Who selects a part of a prompt of several paragraphs, or just clicks into it, has selected all of it. In a prompt of
+ * several cells, each is filled in for itself.
+ */
+function withWholePrompt(snapshot: Snapshot): Snapshot {
+  const { state, selection } = snapshot;
+  const prompt = locate(state, selection.head.key)?.ancestors.findLast(showsPlaceholder);
+  const paragraphs = prompt ? paragraphsOf(prompt) : [];
+  const [first, last] = [paragraphs[0], paragraphs.at(-1)];
+  const isWithin = paragraphs.some(({ key }) => key === selection.anchor.key);
+  if (!first || !last || !isWithin) return snapshot;
+  if (containerOf(state, first.key) !== containerOf(state, last.key)) return snapshot;
+  const end = { key: last.key, offset: plainTextOf(last).length };
+  return { state, selection: { anchor: { key: first.key, offset: 0 }, head: end } };
+}
+
+/**
  * Puts content in the place of the selection, and returns the paragraph and the range that it is in.
  * Within one paragraph, a content control around the selection takes it in, even in place of all its text.
  */
@@ -192,8 +208,9 @@ export function replaceSelection(
   content: readonly FormattedContent[],
   formatting?: PropertiesChange,
 ): (Edited & { state: PackageState }) | undefined {
-  const isInOneParagraph = selectedStretches(snapshot).length === 1;
-  const emptied = isInOneParagraph ? snapshot : deleteSelection(snapshot, editing);
+  const taken = withWholePrompt(snapshot);
+  const isInOneParagraph = selectedStretches(taken).length === 1;
+  const emptied = isInOneParagraph ? taken : deleteSelection(taken, editing);
   const { selection } = emptied;
   const lasting = editing.author === null ? withLastingMark(emptied) : emptied.state;
   const state = withKeptMark({ state: lasting, selection });
