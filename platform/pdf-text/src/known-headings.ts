@@ -35,9 +35,8 @@ export function headingCount(rows: readonly Row[], columnCount: number, isTagged
   const texts = rows.map((row) => row.map(({ pieces }) => pieces[0]!));
   const haveFigures = (at: number) => hasFigures(rows[at], labels) || hasDays(texts, at);
   const [top, next] = rows;
-  const isMerged =
-    top?.some(({ cell }) => cell.columnEnd > cell.column + 1) && next && goesOn(next, [top]);
-  let count = firstOther(rows) || Number(!haveFigures(0) && (isMerged || haveFigures(1)));
+  const isMerged = hasMerged(top) && next && goesOn(next, [top!]);
+  let count = firstOther(rows, labels) || Number(!haveFigures(0) && (isMerged || haveFigures(1)));
   if (isTagged && columnCount > 2 && !haveFigures(0)) count ||= 1;
   while (
     count > 0 &&
@@ -50,12 +49,21 @@ export function headingCount(rows: readonly Row[], columnCount: number, isTagged
   return count;
 }
 
-/** The first row with another look than the rows above it, if none below looks like those. */
-function firstOther(rows: readonly Row[]): number {
+const hasMerged = (row: Row = []): boolean =>
+  row.some(({ cell }) => cell.columnEnd > cell.column + 1);
+
+/**
+ * The first row with another look than the rows above it, if none below looks like those. It is no more than a total if
+ * there are amounts above it. Those of headings, such as quantities, are in the first of several rows, or below merged
+ * cells there.
+ */
+function firstOther(rows: readonly Row[], labels: number): number {
   const looks = rows.map(lookOf);
   const other = looks.findIndex((look) => look !== looks[0]);
-  const isClear = other <= MAX_HEADINGS && !looks.slice(other + 1).includes(looks[0]!);
-  return isClear ? Math.max(other, 0) : 0;
+  if (other < 0 || other > MAX_HEADINGS || looks.slice(other + 1).includes(looks[0]!)) return 0;
+  const start = hasMerged(rows[0]) ? 2 : Number(rows.length > 2);
+  const above = rows.slice(start, other);
+  return above.some((row) => hasAmounts(valuesIn(row, labels))) ? 0 : other;
 }
 
 /** The font and shade of a row. Labels may have their own. */
@@ -66,6 +74,10 @@ function lookOf(row: Row): string {
 
 /** Whether a row has figures beside its label. Those of years may be headings. */
 function hasFigures(row: Row = [], labels: number): boolean {
-  const pieces = row.flatMap(({ cell, pieces: [piece] }) => (cell.column > labels ? piece! : []));
-  return hasAmounts(pieces) || pieces.some(({ text }) => /^\d.*\p{L}/u.test(text));
+  const values = valuesIn(row, labels);
+  return hasAmounts(values) || values.some(({ text }) => /^\d.*\p{L}/u.test(text));
 }
+
+/** The first lines of the cells beside a row's label. */
+const valuesIn = (row: Row, labels: number): Piece[] =>
+  row.flatMap(({ cell, pieces: [piece] }) => (cell.column > labels ? piece! : []));
