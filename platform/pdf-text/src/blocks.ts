@@ -7,7 +7,8 @@ import { around, type Bounds, type Matrix, rounded } from "./geometry.ts";
 import { withCells } from "./known-cells.ts";
 import { knownRows } from "./known-rows.ts";
 import { asStroke, paintedPaths } from "./painted-paths.ts";
-import { type Line, type Piece, piecesOf } from "./pieces.ts";
+import { endsSentence, type Line, type Piece, piecesOf } from "./pieces.ts";
+import { stepBetweenRows } from "./row-look.ts";
 import { rowsOf } from "./rows.ts";
 import { withStrikes } from "./struck-out.ts";
 import { withSubstitutesInPlace } from "./substituted-letters.ts";
@@ -26,6 +27,8 @@ export interface TextBlock {
   columns?: string;
   /** Those of the columns, if the block is a table's row. */
   edges?: readonly Edges[];
+  /** Whether it belongs to what is below it. Not all headings are known. */
+  isHeading?: true;
   bounds: Bounds;
 }
 
@@ -51,7 +54,7 @@ export async function pageBlocks(
 /** Arranges texts into blocks by their positions. The drawing order decides only what those leave open. */
 export function blocksOf(texts: readonly DrawnText[]): TextBlock[] {
   return arranged(texts)
-    .map(blockOf)
+    .map((block, at, all) => blockOf(block, isHeading(block, all[at - 1], all[at + 1])))
     .filter(({ text }) => text);
 }
 
@@ -97,13 +100,32 @@ function arrangedIn(pieces: readonly Piece[]): ArrangedBlock[] {
   });
 }
 
-function blockOf({ pieces, row }: ArrangedBlock): TextBlock {
+function blockOf({ pieces, row }: ArrangedBlock, isHeading: boolean): TextBlock {
   const text = textOfPieces(pieces);
   const shown = row ? rowText(row.cells) : shownText(pieces, text);
   return {
     text,
     ...(shown !== text && { shown }),
     ...(row && { columns: row.headings, edges: row.edges }),
+    ...(isHeading && { isHeading }),
     bounds: rounded(pieces.map(({ bounds }) => bounds).reduce(around)),
   };
+}
+
+/**
+ * Whether a text is much nearer to what is below it than to what is above it, and is larger in another font, much larger
+ * or follows a sentence. Otherwise, it may be a caption or note below a table, which names nothing that follows.
+ */
+function isHeading(
+  { pieces, row }: ArrangedBlock,
+  above: ArrangedBlock | undefined,
+  below: ArrangedBlock | undefined,
+): boolean {
+  if (row || !above || !below) return false;
+  // In the next column, it may be further up.
+  const step = stepBetweenRows(pieces, below.pieces);
+  if (step <= 0 || stepBetweenRows(above.pieces, pieces) <= 1.5 * step) return false;
+  const [own, next] = [pieces[0]!, below.pieces[0]!];
+  const isLarge = own.size > (own.font === next.font ? 1.3 : 1.1) * next.size;
+  return isLarge || (!above.row && endsSentence(above.pieces.at(-1)!));
 }

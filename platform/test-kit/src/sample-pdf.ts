@@ -6,6 +6,7 @@ export interface SampleLine {
   x: number;
   y: number;
   size?: number;
+  isBold?: boolean;
 }
 
 const PAGE_SIZE: [width: number, height: number] = [595, 842];
@@ -16,12 +17,13 @@ export async function samplePdf(
   { turnedBy = 0 } = {},
 ): Promise<Uint8Array> {
   const pdf = await PDFDocument.create();
-  const font = await pdf.embedFont(StandardFonts.TimesRoman);
+  const plain = await pdf.embedFont(StandardFonts.TimesRoman);
+  const bold = await pdf.embedFont(StandardFonts.TimesRomanBold);
   for (const lines of pages) {
     const page = pdf.addPage(PAGE_SIZE);
     if (turnedBy) page.setRotation(degrees(turnedBy));
-    for (const { text, x, y, size = 11 } of lines) {
-      page.drawText(text, { x, y: PAGE_SIZE[1] - y, size, font });
+    for (const { text, x, y, size = 11, isBold } of lines) {
+      page.drawText(text, { x, y: PAGE_SIZE[1] - y, size, font: isBold ? bold : plain });
     }
   }
   return pdf.save();

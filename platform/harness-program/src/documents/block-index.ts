@@ -18,6 +18,7 @@ export interface IndexedBlock extends BlockContext {
   shown?: string;
   /** What stands above the columns, if the block is a table's row; empty if nothing does. */
   columns?: string;
+  isHeading?: true;
 }
 
 /** The "irlite" rendition of a document: all its text by page and block. */

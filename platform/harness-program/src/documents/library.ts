@@ -216,10 +216,11 @@ export class DocumentLibrary {
     );
     const ids = shortIds(elements.map((element) => element.id));
     const passages = elements.map(
-      ({ text, shown, columns, opening, page: { pageIndex } }, index) => ({
+      ({ text, shown, columns, opening, isHeading, page: { pageIndex } }, index) => ({
         text: shown ?? text,
         columns,
         opening,
+        isHeading,
         pageIndex,
         target: (name: string) => blockTarget(name, pageIndex, ids[index]!),
       }),

@@ -12,6 +12,7 @@ export async function readTextDocument(path: string, size: number): Promise<Read
   return readDocument(ONE_PAGE, paragraphsOf(pieces.join("")));
 }
 
+const HEADING = /^#{1,6}\s/;
 /** The line below the headings of a Markdown table. */
 const TABLE_RULE = /^\|?(?:\s*:?-+:?\s*\|)+(?:\s*:?-+:?)?$/;
 
@@ -27,13 +28,14 @@ export function paragraphsOf(text: string): Passage[] {
   const endAt = (end: number) => {
     if (lines.length === 0) return;
     const start = end - lines.length + 1;
+    const text = lines.join(" ");
     const target = (name: string) => linesTarget(name, start, end);
-    passages.push({ text: lines.join(" "), columns, pageIndex: 0, target });
+    passages.push({ text, columns, isHeading: HEADING.test(text), pageIndex: 0, target });
     lines = [];
   };
   const all = [...text.split("\n"), ""].map((line) => line.trim());
   for (const [index, words] of all.entries()) {
-    const isHeading = /^#{1,6}\s/.test(words);
+    const isHeading = HEADING.test(words);
     const beginsTable = words.includes("|") && TABLE_RULE.test(all[index + 1] ?? "");
     if (!words || isHeading || beginsTable) {
       endAt(index);

@@ -162,6 +162,7 @@ function blockOf(
     citedFrom,
     text: [numberedText ?? shown ?? text, ...comments].join(" ").replace(/\s+/g, " "),
     opening,
+    isHeading: /^#+ /.test(markdown),
     pageIndex: 0,
     target: (name) => blockTarget(name, 0, shortId),
     markdown: onOneLine(markdown),

@@ -14,7 +14,7 @@ export interface Hit {
   name: string;
   /** What stands above the columns, if it is the row of a table; empty if nothing does. */
   columns?: string | undefined;
-  /** What it completes, such as "If the rent is late:". */
+  /** What it completes, such as "If the rent is late:", or the heading above its table. */
   opening?: string | undefined;
   /** The whole row, if the hit is one of its cells. */
   row?: string | undefined;
@@ -105,8 +105,8 @@ export function showHits(
 }
 
 /**
- * What the hit needs to be understood, in a line above the first of those that follow each other: the headings of a
- * table, or the words that it completes. Then comes a cell's row.
+ * What the hit needs to be understood, in lines above the first of those that follow each other: the heading above its
+ * table and those of the columns, or the words that it completes. Then comes a cell's row.
  */
 function placeOf(hit: Hit, above: Hit | undefined): string {
   const isSame =
@@ -114,8 +114,10 @@ function placeOf(hit: Hit, above: Hit | undefined): string {
   const row = hit.row && !(isSame && hit.row === above.row) ? note("row", hit.row) : "";
   const isPlain = (one?: Hit) => one?.columns === undefined && one?.opening === undefined;
   if (isSame || (isPlain(hit) && isPlain(above))) return row;
-  if (hit.columns === undefined) return hit.opening ? note("below", hit.opening) : "(text)\n";
-  return (hit.columns ? note("columns", hit.columns) : "(columns without headings)\n") + row;
+  const opening = hit.opening && note("below", hit.opening);
+  if (hit.columns === undefined) return opening || "(text)\n";
+  const columns = hit.columns ? note("columns", hit.columns) : "(columns without headings)\n";
+  return (opening || (above?.opening ? "(heading unknown)\n" : "")) + columns + row;
 }
 
 /** A line above a hit, which must leave room for the hit itself. */

@@ -1,7 +1,7 @@
 import { PDFDocument } from "@cantoo/pdf-lib";
 import type { Message } from "@kyr/local-services/gateway/conversation.ts";
 import { quotingModel } from "@kyr/local-services/quoting/quoting-model.ts";
-import { paragraph, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
+import { paragraph, type SampleLine, samplePdf, withScan } from "@kyr/test-kit/sample-pdf.ts";
 import { expect, test } from "vitest";
 import { toolsOn } from "../testing/document-tools.ts";
 
@@ -70,6 +70,53 @@ test.each([
     expect(await answerTo(question, use)).toMatch(answer);
   },
 );
+
+/** A page with the same table for each supplier, with its name above or below it. */
+async function offersPdf(nameAt: number, look: Pick<SampleLine, "size" | "isBold"> = {}) {
+  const prices = { Castellan: "48.00", "Nordvik Inc.": "52.00", Hallberg: "45.00" };
+  const offers = Object.entries(prices).flatMap(([name, price], at) => {
+    const row = (y: number, ...cells: string[]) =>
+      cells.map((text, column) => ({ text, x: 72 + 150 * column, y: 100 + 150 * at + y }));
+    return [
+      { text: name, x: 72, y: 100 + 150 * at + nameAt, ...look },
+      ...row(0, "It was made on 4 May, and the committee has asked for more time."),
+      ...row(32, "Article", "Pieces", "Price"),
+      ...row(48, "Desk", "2", "598.00"),
+      ...row(64, "Chair", "4", price),
+    ];
+  });
+  return samplePdf([offers]);
+}
+
+test.each([{ size: 16 }, { size: 13, isBold: true }])(
+  "of tables with the same columns, the local model quotes the one whose heading has the name that is asked for: %j",
+  async (look) => {
+    const { use } = toolsOn({ "a.pdf": await offersPdf(-18, look) });
+    const answer = await answerTo("What is Nordvik's price for a chair?", use);
+    expect(Array.from(answer.matchAll(/“(.*?)” \[/g), ([, quote]) => quote)).toEqual([
+      "Chair | 4 | 52.00",
+    ]);
+    expect(await use("grep", { pattern: "52.00" })).toContain(
+      "\n(below: Nordvik Inc.)\n(columns: Article | Pieces | Price)\n",
+    );
+  },
+);
+
+test("a row below no known heading isn't taken for one of the table before", async () => {
+  const table = (price: string) => `\n\n| Article | Price |\n|---|---|\n| Desk | ${price} |\n\n`;
+  const { use } = toolsOn({
+    "a.md": `## Castellan${table("612")}**Nordvik**${table("598")}`,
+  });
+  const found = await use("grep", { pattern: "Desk" });
+  const [castellan, nordvik] = found.split("(heading unknown)\n(columns: Article | Price)\n");
+  expect(castellan).toMatch(/\(below: ## Castellan\)\n\(columns: Article \| Price\)\n.*612\n$/);
+  expect(nordvik).toMatch(/^.*598\n/);
+});
+
+test("no row is told the name that stands below the table before", async () => {
+  const { use } = toolsOn({ "a.pdf": await offersPdf(88) });
+  expect(await use("grep", { pattern: "Chair" })).not.toMatch(/Castellan|Nordvik/);
+});
 
 test("from a Markdown table, the local model quotes the rows that answer, and no others", async () => {
   const names = Array.from({ length: 20 }, (_, at) => `Pupil ${String.fromCharCode(65 + at)}dams`);

@@ -434,23 +434,24 @@ test.each([
   expect(await use("grep", { pattern: "106|9001" })).toMatch(/^No passages/);
 });
 
-test("cells are found with their row and headings, also by words that stand in several", async () => {
+test("cells are found with their row and the headings above it, also by words that stand in several", async () => {
   const rows = [
     ["Date", "Supplier", "Amount"],
     ["04/01/2026", "Rossi", "1,663.40"],
     ["05/01/2026", "Keller", "2,663.40"],
   ];
-  const { use } = toolsOn(docxOf([table(rows), paragraph("Rossi is paid.")]));
+  const title = paragraph("Open invoices", '<w:outlineLvl w:val="0"/>');
+  const { use } = toolsOn(docxOf([title, table(rows), paragraph("Rossi is paid.")]));
   const row = "(row: 04/01/2026 | Rossi | 1,663.40)";
   const found = async (tool: string, args: object) =>
     withoutIds(await use(tool, args))
       .split("\n")
       .slice(1);
-  const headings = "(columns: Date | Supplier | Amount)";
-  expect(await found("grep", { pattern: "1663.40" })).toEqual([headings, row, "> 1,663.40"]);
-  expect(await found("grep", { pattern: "Rossi 1,663" })).toEqual([headings, row, "> 04/01/2026"]);
-  expect((await found("search_documents", { query: "Rossi 1.663,40" })).slice(0, 5)).toEqual([
-    ...[headings, row, "> 1,663.40"],
+  const above = ["(below: Open invoices)", "(columns: Date | Supplier | Amount)", row];
+  expect(await found("grep", { pattern: "1663.40" })).toEqual([...above, "> 1,663.40"]);
+  expect(await found("grep", { pattern: "Rossi 1,663" })).toEqual([...above, "> 04/01/2026"]);
+  expect((await found("search_documents", { query: "Rossi 1.663,40" })).slice(0, 6)).toEqual([
+    ...[...above, "> 1,663.40"],
     ...["(text)", "> Rossi is paid."],
   ]);
 });

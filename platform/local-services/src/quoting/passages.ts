@@ -16,7 +16,7 @@ export interface Passage {
   isHeading: boolean;
   /**
    * The document's title and the heading above it, where the document was read in order. What a search found has
-   * the headings of its columns, if it is a row, or else the words that it completes.
+   * what stands above its table and the headings of its columns, if it is a row, or else the words that it completes.
    */
   heading?: string;
   /** The next passage, where it goes on with this one's last sentence, as on the next page of a PDF. */
@@ -59,7 +59,10 @@ export function passagesIn(result: string): Passage[] {
 /** A line above the cells of a Word table that a search found, or that were read. */
 const ROW_OF_CELLS = /^\((?:row: (.*)|(?:.*, )?table \w+, row \d.*)\)$/;
 
-/** A line above what a search found: the headings of a table's columns, or words such as "If the rent is late:". */
+/**
+ * A line above what a search found: the headings of a table's columns, or words such as "If the rent is late:". Rows may
+ * have both, as the second are those above their table.
+ */
 const ABOVE = /^\((?:columns|below): (.*)\)$/;
 
 /** In characters. The cells of longer rows hold texts that say enough by themselves. */
@@ -77,17 +80,20 @@ function withWholeRows(lines: readonly string[]): [string, string, string?][] {
     else parts.push({ place: line, found: [] });
   }
   let above: string | undefined;
-  const rows = parts.flatMap(({ place, found }): [string, string, string?][] => {
+  const rows = parts.flatMap(({ place, found }, at): [string, string, string?][] => {
     const [isRow, whole] = ROW_OF_CELLS.exec(place) ?? [];
     const cells = found.map(([, text]) => text);
     const row = isRow && (whole ?? cells.join(" | ").replace(/\s+/g, " "));
-    if (!isRow) above = ABOVE.exec(place)?.[1];
+    if (!isRow) {
+      const title = parts[at - 1]?.found.length === 0 && above;
+      above = [title, ABOVE.exec(place)?.[1]].filter(Boolean).join(" / ");
+    }
     if (!row || row.length > LONGEST_ROW) {
       return found.map(([target, text]) => [target, text, above]);
     }
     return [[found.find(([, text]) => text)?.[0] ?? "", row, above]];
   });
-  const headings = new Set(rows.map(([, , heading]) => heading));
+  const headings = new Set(parts.map(({ place }) => ABOVE.exec(place)?.[1]));
   return rows.filter(([, text]) => !text.includes(" | ") || !headings.has(text));
 }
 
