@@ -125,6 +125,17 @@ test("a name that an agent writes into a file shows in all controls that can fol
   expect(await rename(undefined, "<deed>")).toEqual([RENAMED[0], ...others]);
 });
 
+test("a text that is too long to be repeated stays in its own control", async () => {
+  const document = await open(deed());
+  const [, ...others] = await textsOf(document);
+  const session = new Session(storeOf(document));
+  const { key } = allParagraphsOf(session.snapshot.state)[0]!;
+  session.select({ anchor: { key, offset: 3 }, head: { key, offset: 15 } });
+  const text = "A clause. ".repeat(30_000);
+  session.type(text);
+  expect(await textsOf(await reopened(document))).toEqual([`1. ${text}, seller`, ...others]);
+});
+
 test("a control that is bound by a path of any length can be written in", async () => {
   const document = await open(docxOf(paragraph(bound("Jonas", { path: "a".repeat(1_000_000) }))));
   const session = new Session(storeOf(document));

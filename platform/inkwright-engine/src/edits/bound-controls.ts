@@ -25,6 +25,9 @@ import { replaceElements } from "./rewrite.ts";
 /** What stands around the text of a control with nothing else, and between its runs. */
 const PLAIN = new Set("w:tc w:p w:r w:proofErr w:bookmarkStart w:bookmarkEnd".split(" "));
 
+/** In characters. What an edit repeats beyond that is no name or date, and could make a file too large to be saved. */
+const MOST_REPEATED = 1_000_000;
+
 /** Whether a paragraph has a control that is bound to a stored value. */
 export const holdsBoundControls = cached(
   (paragraph: XmlElement): boolean => descendant(paragraph, "w:dataBinding") !== undefined,
@@ -33,7 +36,8 @@ export const holdsBoundControls = cached(
 /**
  * The document after edits, in which all controls that are bound to a value show what was written in one of them.
  * One with a proposed change stays apart, because rejecting that in another program would leave the others changed.
- * So does one of which an edit took a part together with text beside it, as that is no new value.
+ * So does one of which an edit took a part together with text beside it, as that is no new value, and one whose text is
+ * too long to be repeated.
  */
 export function withBoundControlsAlike(before: PackageState, after: PackageState): PackageState {
   const written = changedControls(before, after).filter(
@@ -42,17 +46,23 @@ export function withBoundControlsAlike(before: PackageState, after: PackageState
   if (written.length === 0) return after;
   const now = new Map(controlsOf(after).map((control) => [control.key, control]));
   let state = after;
+  let room = MOST_REPEATED;
   for (const [name, group] of Map.groupBy(written, (old) => valueNameOf(bindingOf(old)!))) {
     const binding = bindingOf(group[0]!)!;
     const keys = new Set(group.map(({ key }) => key));
     const [text, ...others] = new Set(group.map(({ key }) => textOf(now.get(key)!)));
     const value = storedValueOf(state, binding);
     if (!value || text === undefined || others.length > 0) continue;
-    const replaced = new Map<number, XmlElement>();
-    for (const control of controlsOf(state)) {
+    const alike = controlsOf(state).filter((control) => {
       const own = bindingOf(control);
       const isAlike = keys.has(control.key) || (own && valueNameOf(own) === name);
-      if (!isAlike || (textOf(control) === undefined && !showsPlaceholder(control))) continue;
+      return isAlike && (textOf(control) !== undefined || showsPlaceholder(control));
+    });
+    const size = alike.length * text.length;
+    if (size > room) continue;
+    room -= size;
+    const replaced = new Map<number, XmlElement>();
+    for (const control of alike) {
       const changed = textOf(control) === text ? control : withText(control, text);
       replaced.set(control.key, withBinding(changed, binding));
     }
