@@ -14,10 +14,10 @@ import { replaceElements } from "./rewrite.ts";
 import { replaceRange } from "./text.ts";
 
 /**
- * The document with tables of contents whose lines have the numbers and the order of their headings. After an
- * edit of the state `before`, they also have their new texts. Words that differ stay, because somebody wrote them.
+ * The document after an edit, with tables of contents whose lines have the numbers, the order and the new texts of their
+ * headings. Words that differ stay, because somebody wrote them.
  */
-export function withContentsRenewed(state: PackageState, before = state): PackageState {
+export function withContentsRenewed(before: PackageState, state: PackageState): PackageState {
   const lines = tablesOfContents(state).flat();
   if (lines.length === 0) return state;
   const [old, now] = [headingsOfContents(before), headingsOfContents(state)];

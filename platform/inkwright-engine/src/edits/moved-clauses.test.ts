@@ -450,6 +450,21 @@ test("what is written behind a reference stays when its clause is rejected, and 
   expect((await textsOf(document)).join()).toContain("See 2 and 2, 4");
 });
 
+test("a reference that a colleague adds follows a clause whose move is redone", async () => {
+  const reviewer = reviewerOf(await openFixture(CONTRACT, PARTS));
+  moveDeposit(reviewer);
+  const { session } = reviewer;
+  session.travel("undo");
+  session.travel("undo");
+  const reference = paragraph(["Also ", field("REF _Ref2 \\r", "2")]);
+  const newer = await openFixture([...CONTRACT, reference], PARTS);
+  session.takeIn(storeOf(newer));
+  session.travel("redo");
+  session.travel("redo");
+  const { texts } = await contentOf(await decidedElsewhere(newer, "accept"));
+  expect(texts).toContain("Also 3");
+});
+
 test("references follow a section whose last clause looks like the title that it was pasted before", async () => {
   const titled = (text: string) =>
     listItem(text).replace("<w:numPr>", '<w:pStyle w:val="Heading1"/>$&');

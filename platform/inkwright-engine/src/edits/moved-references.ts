@@ -26,7 +26,6 @@ import { leavesOfField, partsOf, withLeaves } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 import { LINK_LOOK } from "./text.ts";
 import { CONTINUES, isAddress, PRECEDES, tokensOf } from "./text-differences.ts";
-import { withWrittenFields } from "./written-fields.ts";
 
 /** A reference or link as it stands in a paragraph. */
 interface Reference {
@@ -64,16 +63,15 @@ export function withReferencesMoved(
   editing: Editing,
 ): PackageState {
   const old = new Map(allParagraphsOf(before).map((paragraph) => [paragraph.key, paragraph]));
-  const written = withWrittenFields(before, after, editing);
   const moved = new Map<number, XmlElement>();
-  for (const paragraph of allParagraphsOf(written)) {
+  for (const paragraph of allParagraphsOf(after)) {
     const original = old.get(paragraph.key);
     if (!original || original === paragraph) continue;
     const lost = lostReferences(original, paragraph);
     const places = lost.length > 0 ? placesFor(lost, original, paragraph) : undefined;
     if (places?.size) moved.set(paragraph.key, withReferencesAt(paragraph, places, editing));
   }
-  return moved.size > 0 ? replaceElements(written, moved) : after;
+  return moved.size > 0 ? replaceElements(after, moved) : after;
 }
 
 /** The references that have nothing left of their text. A link may hold other words by now. */

@@ -9,7 +9,6 @@ import {
   type CellRange,
   cellRowsOf,
   cellsReadInRow,
-  formulasFrom,
   formulasIn,
   formulasOf,
   placeOf,
@@ -20,8 +19,6 @@ import {
 import type { PackageState } from "../package/package.ts";
 import type { XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
-import { withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
-import { withFormulasFollowing } from "./followed-formulas.ts";
 import { leavesAsField, leavesCutAt, offsetsOf, withLeaves } from "./leaves.ts";
 import { replaceElements } from "./rewrite.ts";
 
@@ -55,12 +52,7 @@ export function withAmountsCalculated(
       }
     }
   }
-  if (written.size === 0) return after;
-  const calculated = replaceElements(after, written);
-  const joined = withFormulasFollowing(calculated, before);
-  if (joined === calculated) return calculated;
-  const findEarlier = formulasFrom(after);
-  return withTotalsRepeated(withFormulasRenewed(joined, findEarlier), findEarlier);
+  return written.size > 0 ? replaceElements(after, written) : after;
 }
 
 function isInRow({ first, last }: CellRange, row: number): boolean {

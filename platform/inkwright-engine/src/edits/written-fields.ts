@@ -3,25 +3,16 @@ import { paragraphsOf } from "../model/blocks.ts";
 import {
   type ComputedField,
   computedFieldsIn,
-  concernsFields,
   outerWrappers,
   paragraphsWithFields,
 } from "../model/computed-fields.ts";
 import { storyPartsOf } from "../model/parts.ts";
 import { fieldPartOf, insertionOf, isFieldCode, piecesOf } from "../model/pieces.ts";
 import { revisionsOf } from "../model/revisions.ts";
-import { formulasFrom } from "../model/table-formulas.ts";
 import type { PackageState } from "../package/package.ts";
-import { cached, child, type XmlElement } from "../xml/tree.ts";
-import { holdsBoundControls, withBoundControlsAlike } from "./bound-controls.ts";
-import { withContentsRenewed } from "./contents-renewal.ts";
+import { cached, type XmlElement } from "../xml/tree.ts";
 import type { Editing } from "./editing.ts";
-import { withFieldsRenewed, withFormulasRenewed, withTotalsRepeated } from "./field-renewal.ts";
-import { withFormulasFollowing } from "./followed-formulas.ts";
 import { type FieldPlace, leavesOfField, paragraphBuilder, withLeaves } from "./leaves.ts";
-import { withoutLostTargets } from "./lost-references.ts";
-import { withReferencesFollowing } from "./moved-clauses.ts";
-import { isAll } from "./moved-ranges.ts";
 import { replaceElements } from "./rewrite.ts";
 import { insertText, replaceContent } from "./text.ts";
 import { CONTINUES, PRECEDES } from "./text-differences.ts";
@@ -31,101 +22,28 @@ interface Earlier extends FieldPlace {
   readonly field: ComputedField;
 }
 
-/** The document after an edit, with what its fields read now, except for those in which the edit wrote. */
-export function withFieldsSettled(
+/**
+ * Returns a function that tells whether an edit has corrected a total itself, also where a reference repeats it. Such a
+ * field has to stay, or the total would stay the same when somebody changes its cells. `follow` gives what follows from
+ * the edit without these corrections.
+ */
+export function rightTotalsIn(
   before: PackageState,
   after: PackageState,
   editing: Editing,
-): PackageState {
-  if (isPlainTyping(before, after)) {
-    const dated = withFieldsRenewed(after, "dates");
-    const state = withFormulasRenewed(dated, formulasFrom(before));
-    return state === dated ? state : withTotalsRepeated(state, formulasFrom(before));
-  }
-  return withResultsRenewed(before, withWritingKept(before, after, editing));
-}
-
-/**
- * The document after an edit, in which the fields that it wrote in are text. Formulas follow their cells, and show
- * what these give.
- */
-export function withWritingKept(
-  before: PackageState,
-  after: PackageState,
-  editing: Editing,
-): PackageState {
-  const whole = withoutTornFields(before, after, editing);
-  const state = withFormulasFollowing(withWrittenFields(before, whole, editing), before);
-  return withFormulasRenewed(state, formulasFrom(before));
-}
-
-/** The document after edits, with what its bound controls, fields and tables of contents read now. */
-export function withResultsRenewed(before: PackageState, after: PackageState): PackageState {
-  const alike = withBoundControlsAlike(before, after);
-  const counted = alike === after ? after : withFormulasRenewed(alike, formulasFrom(before));
-  const { state, lost } = withoutLostTargets(before, withReferencesFollowing(before, counted));
-  return withContentsRenewed(withTotalsRepeated(state, formulasFrom(before), lost), before);
-}
-
-/**
- * Whether only text has changed that no field or bound control has or repeats. Then all numbers are as they were,
- * and a key in a long document costs a fraction.
- */
-function isPlainTyping(before: PackageState, after: PackageState): boolean {
-  const [old, now] = [storyPartsOf(before), storyPartsOf(after)];
-  const isStory = new Set(now.map(({ name }) => name.toLowerCase()));
-  return (
-    before.parts.size === after.parts.size &&
-    [...after.parts].every(
-      ([name, part]) => isStory.has(name) || before.parts.get(name) === part,
-    ) &&
-    old.length === now.length &&
-    old.every(({ root }, index) => differsInTyping(root, now[index]!.root))
-  );
-}
-
-function differsInTyping(old: XmlElement, now: XmlElement): boolean {
-  if (old === now) return true;
-  if (old.key !== now.key || old.children.length === 0) return false;
-  if (now.name === "w:p")
-    return (
-      child(old, "w:pPr") === child(now, "w:pPr") &&
-      !concernsFields(old) &&
-      !concernsFields(now) &&
-      !holdsBoundControls(old) &&
-      // A clause may have come to a new place.
-      isAll(old, insertionOf) === isAll(now, insertionOf)
-    );
-  return (
-    old.children.length === now.children.length &&
-    old.children.every((node, index) => {
-      const other = now.children[index]!;
-      if (node === other) return true;
-      return typeof node !== "string" && typeof other !== "string" && differsInTyping(node, other);
-    })
-  );
-}
-
-/**
- * The document after an edit that may have corrected totals itself, also where a reference repeats them. The fields that
- * read just that are there as they were, or these totals would stay the same when somebody changes their cells.
- */
-export function withRightTotals(
-  before: PackageState,
-  after: PackageState,
-  editing: Editing,
-): PackageState {
+  follow: (restored: PackageState) => PackageState,
+): (field: ComputedField) => boolean {
   const known = totalsIn(before);
   const isWritten = ([key, text]: [number, string]) => known.has(key) && known.get(key) !== text;
-  if (!totalsIn(after).entries().some(isWritten)) return after;
-  const restored = withWrittenFields(before, after, editing, ({ key }) => known.has(key));
-  const settled = withWritingKept(before, restored, editing);
-  const given = totalsIn(withResultsRenewed(before, settled));
-  return withWrittenFields(before, after, editing, ({ key, text }) => {
+  if (!totalsIn(after).entries().some(isWritten)) return () => false;
+  const given = totalsIn(
+    follow(withWrittenFields(before, after, editing, ({ key }) => known.has(key))),
+  );
+  return ({ key, text }) => {
     const [old, right] = [known, given].map((each) => plainAmountIn(each.get(key) ?? ""));
     // Who only wants it written otherwise gets that.
     return right !== old && right === plainAmountIn(text);
-  });
+  };
 }
 
 /** A text with "1500" in the place of "1,500.00", and "7.5" in that of "7.50". People write one or the other. */
@@ -183,7 +101,7 @@ export function withWrittenFields(
  * The document with plain text in place of each field that the edit has split into several paragraphs. While
  * changes are tracked it stays, because rejecting them makes it whole again.
  */
-function withoutTornFields(
+export function withoutTornFields(
   before: PackageState,
   after: PackageState,
   editing: Editing,

@@ -1,4 +1,4 @@
-import { withContentsRenewed } from "../edits/contents-renewal.ts";
+import { asReadNow } from "../edits/after-edit.ts";
 import { withFieldsRenewed } from "../edits/field-renewal.ts";
 import { revisionsOf } from "../model/revisions.ts";
 import {
@@ -117,8 +117,7 @@ export async function exportFile(
 }
 
 function whole(state: PackageState): Imported {
-  const renewed = withContentsRenewed(withFieldsRenewed(state));
-  return { state: withFileOf(renewed, state), lossyFormat: null };
+  return { state: withFileOf(asReadNow(state), state), lossyFormat: null };
 }
 
 async function fromOutline(
