@@ -59,7 +59,6 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=A2/A1", ["3", "1", ""], "0.33", "0", "0"],
   ["=ROUND(A1*0.19,1)", ["3", "", ""], "0.6", "5.00", "1.00"],
   ["=A1*A2", ["3", "12 months", "x"], "36", "4", "48"],
-  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "12 months free", "6"],
   ["=A1*A2", ["3", "1.499", "x"], "4.50", "10", "14.99"],
   ['=A1/A2*100 \\# "0%"', ["3", "12", "x"], "25%", "6", "50%"],
   // A comma before a digit is a decimal point or stands between what a function is given.
@@ -76,6 +75,8 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=A1*A2", ["3", "12.5%", "x"], "37.5%", "4", "50.0%"],
   ["=SUM(A1:A3)", ["3", "9.50-", "2"], "4.50-", "10", "2.50"],
   ["=A1*A2/A3", ["3", "72 m2", "386 m2"], "0.56", "5", "0.93"],
+  ["=SUM(A1:A3)", ["3", "Fr. 4 (was 5)", "2"], "9", "5", "11"],
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "12 months free", "18"],
   // So they do in whether such a heading is a number.
   ["=SUM(A1:A3)", ["Q1", "3", "4"], "7", "5", "9"],
   ["=SUM(A1:A3)", ["Q1", "3", "4"], "8", "5", "10"],
@@ -86,6 +87,19 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   ["=SUM(ABOVE)", ["3", "4", "2"], "10", "5", "11"],
   ['=SUM(A1:A3) \\# "#,##0.00"', ["3", "4.50", "2"], "0", "5", "11.50"],
   ["=ROUND(A1/3,2)", ["3", "9.50", "x"], "7.00", "400", "133.33"],
+  // While somebody types a number, it is none for a moment, such as "1,234,5", and that ends nothing.
+  ["=SUM(ABOVE)", ["3", "", "2"], "5", "1,234,567", "1,234,569"],
+  ["=SUM(ABOVE)", ["3", "", "2"], "5", "1 234 567", "1 234 569"],
+  // Times, dates, names and references have numbers, but count nothing.
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "8:30-17:00", "6"],
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "2024-03-12", "6"],
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "A4 paper, 80 g", "6"],
+  ["=SUM(A1:A3)", ["3", "4", "2"], "9", "INV-2024-017", "6"],
+  ["=A1*A2", ["3", "4", "x"], "12", "8:30", "0"],
+  ["=A1*A2", ["3", "4", "x"], "12", "1h30", "0"],
+  ["=A1*A2", ["3", "4", "x"], "12", "3 1/2", "0"],
+  ["=A1*A2", ["3", "4", "x"], "12", "see item 3", "0"],
+  ["=A1*A2", ["3", "4", "x"], "12", "none, see 3", "0"],
   // What isn't understood stays as it is.
   ["=A1*A2", ["3", "12 x 110", "x"], "3960", "5", "3960"],
   ["=12*1,250+A1-A1", ["3", "9.50", "x"], "15,000.00", "4", "15,000.00"],
@@ -105,8 +119,10 @@ test.each<[code: string, cells: string[], result: string, typed: string, expecte
   async (code, cells, result, typed, expected) => {
     const document = await openFixture([
       table([...cells.map((each) => [each]), [formula(code, result)]]),
+      paragraph("End"),
     ]);
     const { session, texts, write } = sessionOf(document);
+    write("End", "The end");
     write("3", typed);
     expect(texts()[3]).toBe(expected);
     session.travel("undo");
@@ -136,6 +152,27 @@ test.each<[name: string, rows: string[][], text: string, typed: string, expected
     "Due",
     "2024",
     "7",
+  ],
+  [
+    "doesn't count the months that its column gets for a heading",
+    [["Due"], ["3"], ["4"], [formula("=SUM(ABOVE)", "7")]],
+    "Due",
+    "3 months to June 2024",
+    "7",
+  ],
+  [
+    "of a row without a heading counts its first number with a note",
+    [["3", "4", formula("=PRODUCT(LEFT)", "12")]],
+    "3",
+    "5 (was 3)",
+    "20",
+  ],
+  [
+    "of a column without a heading counts its first amount with a note",
+    [["42.00"], ["30.00"], [formula("=SUM(ABOVE)", "72.00")]],
+    "42.00",
+    "45.00 for two nights",
+    "75.00",
   ],
   [
     "of thousands isn't misled by dates",
@@ -204,6 +241,66 @@ const ESTIMATE = [
     ["Total", formula("=B4+B5", "88.20")],
   ]),
 ];
+
+test.each(["1.50 (was 2)", "1.50 1/2", "1.50 x 2", "1.50-2", "1.50h30", "1.50 hours incl. travel"])(
+  "hours of %j still count as 1.50, and the total follows what else changes",
+  async (noted) => {
+    const document = await openFixture([
+      table([
+        ["1.50", "€ 42.00", formula("=A1*B1", "€ 63.00")],
+        ["2.00", "€ 50.40", formula("=A2*B2", "€ 100.80")],
+        ["", "", formula("=SUM(ABOVE)", "€ 163.80")],
+      ]),
+    ]);
+    const { texts, write } = sessionOf(document);
+    const amounts = () => [2, 5, 8].map((at) => texts()[at]);
+    write("1.50", noted);
+    expect(amounts()).toEqual(["€ 63.00", "€ 100.80", "€ 163.80"]);
+    write("€ 42.00", "€ 50.00");
+    expect(amounts()).toEqual(["€ 75.00", "€ 100.80", "€ 175.80"]);
+    write("€ 50.40", "€ 60.00 (was 50.40)");
+    expect(amounts()).toEqual(["€ 75.00", "€ 120.00", "€ 195.00"]);
+    write(noted, "2.50");
+    expect(amounts()).toEqual(["€ 125.00", "€ 120.00", "€ 245.00"]);
+  },
+);
+
+test.each(["was 2, now ", "about ", "(was 2) "])(
+  "amounts are the same when somebody types %j before the hours",
+  async (note) => {
+    const document = await openFixture([
+      table([["1.50", "42", formula("=A1*B1", "63.00"), formula("=A1+B1", "43.50")]]),
+    ]);
+    const { session, texts } = sessionOf(document);
+    session.select(caretAt(allParagraphsOf(session.snapshot.state)[0]!.key, 0));
+    for (const letter of note) session.type(letter);
+    expect(texts().slice(0, 4)).toEqual([`${note}1.50`, "42", "63.00", "43.50"]);
+  },
+);
+
+test("a total counts numbers with notes, but not those in texts", async () => {
+  const rows = [
+    ["Taxi", "20", "5", formula("=SUM(LEFT)", "25")],
+    ["", "", "", formula("=SUM(ABOVE)", "25")],
+  ];
+  const { session, texts, goTo, write } = sessionOf(await openFixture([table(rows)]), true);
+  const total = () => texts()[7];
+  write("5", "6 (was 5)");
+  expect(total()).toBe("26");
+  write("Taxi", "2 nights in Bern");
+  expect(total()).toBe("26");
+  goTo("20");
+  session.type("included in item 3");
+  expect(total()).toBe("6");
+});
+
+test("the days of a calendar stay when somebody writes an appointment into one of them", async () => {
+  const days = ["15", formula("=A1+1", "16"), formula("=B1+1", "17"), formula("=C1+1", "18")];
+  const { session, texts } = sessionOf(await openFixture([table([days])]));
+  session.select(caretAt(allParagraphsOf(session.snapshot.state)[1]!.key, 2));
+  for (const letter of " Dentist at 10") session.type(letter);
+  expect(texts().slice(0, 4)).toEqual(["15", "16 Dentist at 10", "17", "18"]);
+});
 
 test("a new last row is in the sum, its tax and the total, also while changes are tracked", async () => {
   for (const isTracked of [false, true]) {

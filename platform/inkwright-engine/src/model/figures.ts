@@ -16,10 +16,26 @@ export interface Notation {
   readonly isBare?: boolean;
   /** Whether "25%" is 25. */
   readonly hasPlainPercents?: boolean;
+  /** Where a number may have notes, as in "1.5 (was 2)" or also in "about 1.5". Without these, both are texts. */
+  readonly notes?: "behind" | "around";
 }
 
 /** The digits of a number, with its groups and decimals. */
 const DIGITS = /\d+(?:(?:[.,]|['’ \u00a0\u202f](?=\d{3}(?!\d)))\d+)*/;
+
+/** A time, fraction or date, such as "8:30", "1h30", "3 1/2" or "2024-03-12". Its first number alone says nothing. */
+const IN_PARTS = /\d+(?::|\s?h\s?|(?:\s\d+)?\/|-\d+-)\d/;
+
+/** A number, maybe behind a currency such as "€", "CHF" or "Fr.", but not that of a name such as "A4" or "INV-17". */
+const AMOUNT = String.raw`(?:S?Fr|kr)?[^\p{Ll}\d(]*(?<!\b\p{L}{1,2}|\p{L}-)(?!${IN_PARTS.source})${DIGITS.source}(?:\s?%)?`;
+
+const FIRST_AMOUNT = new RegExp(`^${AMOUNT}`, "u");
+
+/** The last number, behind at most a word, as in "about 2" or "was 2, now 1.5", but not in "see item 3". */
+const LAST_AMOUNT = new RegExp(
+  String.raw`(?:^|\d\D*[,;)]\s)(?:\p{L}+\.?\s)?(${AMOUNT})(?=[^\d(]*(?:\(|$))`,
+  "u",
+);
 
 /** A whole number, and what groups it. */
 const WHOLE = /^(?:\d+|\d{1,3}(\D)\d{3}(?:\1\d{3})*)$/;
@@ -41,8 +57,18 @@ const MOST_LETTERS = 4;
 /** Such as "12 months", which has a longer unit. */
 const WITH_UNIT = /^\P{L}*\d\P{L}*\p{L}+\P{L}*$/u;
 
-/** The only number of a text, if that has nothing else but a unit or currency. */
+/** The number that a text stands for, such as "12 h". */
 export function figureIn(text: string, notation: Notation): Figure | null {
+  const figure = onlyFigureIn(text, notation);
+  if (figure || !notation.notes) return figure;
+  const [first] = FIRST_AMOUNT.exec(text) ?? [];
+  const canBeLast = notation.notes === "around" && text.length <= LONGEST;
+  const amount = first ?? (canBeLast ? LAST_AMOUNT.exec(text)?.[1] : undefined);
+  return amount ? onlyFigureIn(amount, notation) : null;
+}
+
+/** The only number of a text, if that has nothing else but a unit or currency. */
+function onlyFigureIn(text: string, notation: Notation): Figure | null {
   const found = text.length > LONGEST ? null : DIGITS.exec(text);
   if (!found) return null;
   const [before, after] = aroundIn(text, found);

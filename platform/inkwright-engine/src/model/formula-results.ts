@@ -172,8 +172,15 @@ function understoodAfter(
 /** Reads the cells that "=SUM(ABOVE)" adds up, without the heading that the first may be although it has a number. */
 function withoutHeading(formula: TableFormula, readCell: CellReader): CellReader {
   const [first, ...others] = isPositional(formula) ? cellsReadBy(formula) : [];
-  if (!first || !isHeading(first, others)) return readCell;
+  if (!first || !(isHeading(first, others) || isLabel(first, formula.table!))) return readCell;
   return (cell, notation) => (cell === first ? null : readCell(cell, notation));
+}
+
+/** Such as "2 nights in Bern" or "3 months to June 2024", but not "2 (was 3 nights)" or "42.00 for two nights". */
+function isLabel(cell: XmlElement, table: XmlElement): boolean {
+  const text = liveTextIn(cell);
+  const hasCents = /^\D*\d[\d.,'’]*[.,]\d\d(?![\d.])/.test(text);
+  return !hasCents && /^[^(]*\p{L}{4}/u.test(text) && !figureIn(text, notationOf(table));
 }
 
 /** Such as "2024" or "Q1", but not "CHF 30" above other amounts like that. 1900 and 2000 are rather amounts. */
@@ -290,6 +297,16 @@ const notationOf = cached((table: XmlElement): Notation => {
   return notationIn([...cells.difference(formulaCellsIn(table))].map((cell) => liveTextIn(cell!)));
 });
 
+/** The same where a number with a note behind it, such as "1.5 (was 2)", is still that number. */
+const notedNotationOf = cached(
+  (table: XmlElement): Notation => ({ ...notationOf(table), notes: "behind" }),
+);
+
+/** The same for a cell that a formula names alone, as in "=A1*B1". Nobody does that with a text, so "about 2" is 2 there. */
+const singleNotationOf = cached(
+  (notation: Notation): Notation => (notation.notes ? { ...notation, notes: "around" } : notation),
+);
+
 /** The same for a formula that takes "Q1" and "12 h" for texts, as some programs do. */
 const bareNotationOf = cached((table: XmlElement) => ({ ...notationOf(table), isBare: true }));
 
@@ -305,6 +322,7 @@ function readingsOf(formula: TableFormula): { cells: Notation; result: Notation 
   const table = formula.table!;
   const [usual, shown] = [notationOf(table), notationWithResultsOf(table)];
   const readings = [
+    { cells: notedNotationOf(table), result: usual },
     { cells: usual, result: usual },
     { cells: bareNotationOf(table), result: usual },
     { cells: shown, result: shown },
@@ -414,11 +432,11 @@ function workOut(
   }
 
   /** The numbers in the cells or in the bookmark that a word names; nothing if it names none. */
-  function numbersNamed(name = ""): number[] | undefined {
+  function numbersNamed(name = "", written = notation): number[] | undefined {
     const cells = cellsNamed(formula, name);
     if (cells)
       return cells.flatMap((cell) =>
-        numberIn(readCell(cell, notation), formulaCellsIn(formula.table!).has(cell)),
+        numberIn(readCell(cell, written), formulaCellsIn(formula.table!).has(cell)),
       );
     const text = formula.marked?.get(name.toLowerCase());
     return text === undefined ? undefined : [numberIn(figureIn(text, notation), true)].flat();
@@ -455,7 +473,9 @@ function workOut(
     }
     const work = FUNCTIONS.get(token.toLowerCase());
     if (work) return work(numbersGiven());
-    const numbers = token.includes(":") ? undefined : numbersNamed(token);
+    const numbers = token.includes(":")
+      ? undefined
+      : numbersNamed(token, singleNotationOf(notation));
     return numbers ? (numbers[0] ?? 0) : Number.NaN;
   }
 
