@@ -61,23 +61,28 @@ function formRow(row: readonly Filled[], edges: readonly number[]): KnownRow {
 
 /**
  * Gives the lines of a cell that reaches over several rows cells of their own, if each belongs to the row beside it: the
- * texts there were drawn between them, or they are amounts.
+ * texts there were drawn between them, they are amounts, or they all stand in one row, and are no label.
  */
 function withLinesApart(pieces: readonly Piece[], tops: readonly number[]): readonly Piece[] {
   const tall = pieces.filter(({ cell }) => cell!.rowEnd > cell!.row + 1);
   if (tall.length === 0) return pieces;
+  const rowOf = ({ baseline, size }: Piece) =>
+    Math.max(firstFrom(tops, baseline - 0.3 * size, (top) => top) - 1, 0);
   const turns = turnsOf(pieces);
   const several = new Set(
     Map.groupBy(tall, ({ cell }) => cell!)
       .entries()
-      .filter(([cell, own]) => turns.get(cell)! > 1 || own.filter(isAmount).length > 1)
+      .filter(([cell, own]) => {
+        const areApart = turns.get(cell)! > 1 || own.filter(isAmount).length > 1;
+        return areApart || (cell.column > 0 && new Set(own.map(rowOf)).size === 1);
+      })
       .map(([cell]) => cell),
   );
   const cells = new Map<string, GridCell>();
   return pieces.map((piece) => {
-    const { cell, baseline, size } = piece;
+    const { cell } = piece;
     if (!cell || !several.has(cell)) return piece;
-    const row = Math.max(firstFrom(tops, baseline - 0.3 * size, (top) => top) - 1, 0);
+    const row = rowOf(piece);
     const key = `${row} ${cell.column}`;
     const own = cells.get(key) ?? { ...cell, row, rowEnd: row + 1 };
     cells.set(key, own);
