@@ -10,7 +10,7 @@ import {
   removeCanvas,
 } from "./canvas/canvas-operations.ts";
 import { panelError } from "./canvas/canvas-store.ts";
-import { enterDocument, isInPane, leaveForChat } from "./canvas/document-keyboard.ts";
+import { awaitCaret, enterDocument, isInPane, leaveForChat } from "./canvas/document-keyboard.ts";
 import {
   noticeChatActivity,
   reportSelectedAgent,
@@ -97,6 +97,9 @@ function carryOut(action: AppAction): void {
       if (action.isInViewer || isInPane()) void enterDocument(closeActiveTab());
       else void closeActiveTab();
       closePreview();
+      break;
+    case "await-caret":
+      void awaitCaret();
       break;
     case "report-chat-overlay":
       reportSelectedAgent();

@@ -95,6 +95,8 @@ export const AppActionSchema = z.discriminatedUnion("kind", [
   z.object({ kind: z.literal("report-failure"), method: z.string(), message: z.string() }),
   /** Closes the tab on top of the canvas, whose native viewer may have the keyboard. */
   z.object({ kind: z.literal("close-tab"), isInViewer: z.boolean() }),
+  /** The native viewer that had the keyboard has crashed. */
+  z.object({ kind: z.literal("await-caret") }),
   /** The floating chat has loaded, and waits for the event that says what it shows. */
   z.object({ kind: z.literal("report-chat-overlay") }),
 ]);

@@ -28,7 +28,7 @@ test("a document whose viewer crashes is shown again with its review, but not tw
   async function crashAfter(seconds: number) {
     const { length } = opened;
     clock.mockReturnValue(performance.now() + 1000 * seconds);
-    opened.at(-1)!.onCrash!(7);
+    opened.at(-1)!.onCrash!(7, false);
     await vi.waitUntil(() => opened.length > length || giveUp.mock.lastCall);
     return opened.at(-1)!.resumePageIndex;
   }

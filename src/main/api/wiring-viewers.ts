@@ -170,9 +170,13 @@ export function createViewerMethods(
       }
       const target = { agentId, subpath, mountKey: `${agentId}:${mountKey}`, version };
       const isLasting = lastingCrashTest();
-      function onCrash(pageIndex: number | undefined): void {
+      function onCrash(pageIndex: number | undefined, hadKeyboard: boolean): void {
         // The window's next page knows nothing of the documents that this one has shown.
         if (services.mainWindow()?.page.hasCrashed()) return;
+        if (hadKeyboard) {
+          services.mainWindow()?.page.focus();
+          services.broadcast({ type: "app-action-requested", action: { kind: "await-caret" } });
+        }
         if (isLasting()) viewerPool.slot(slot).giveUp(`The viewer of ${subpath} keeps crashing.`);
         else void remount(slot, { ...target, resumePageIndex: pageIndex, onCrash });
       }

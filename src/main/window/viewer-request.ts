@@ -41,7 +41,7 @@ export interface ViewerOpenRequest {
   /** Called when the person works on the document, with whether their changes are tracked. */
   onReviewed?: (isReviewed: boolean) => void;
   /** Called when the view's crash has emptied the slot, with the page that it showed. */
-  onCrash?: ((pageIndex: number | undefined) => void) | undefined;
+  onCrash?: ((pageIndex: number | undefined, hadKeyboard: boolean) => void) | undefined;
 }
 
 /** A request without its document, which is large. */

@@ -327,8 +327,9 @@ export class ViewerView {
     const opening = this.#inFlight?.opening.request;
     const listener = (opening ?? this.#shown?.request)?.onCrash;
     const pageIndex = opening ? opening.resumePageIndex : this.#pageReport?.pageIndex;
+    const hadKeyboard = this.#surface?.page?.isFocused() === true;
     this.#empty();
-    listener?.(pageIndex);
+    listener?.(pageIndex, hadKeyboard);
   }
 
   #empty(): void {
