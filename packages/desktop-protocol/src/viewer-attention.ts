@@ -1,3 +1,4 @@
+import { type KeyPress, keyChord } from "@kyr/node-kit/key-chord.ts";
 import { z } from "zod";
 
 /** After a key or press of the person, the next one may follow within this time. */
@@ -23,6 +24,15 @@ export const TypedPieceSchema = z.object({
   place: z.enum(["start", "end", "search"]).optional(),
 });
 export type TypedPiece = z.infer<typeof TypedPieceSchema>;
+
+/** Where keys lead that are pressed with Control or Command. */
+const PLACES: Record<string, TypedPiece["place"]> = { Home: "start", End: "end", f: "search" };
+
+/** Where a key leads in a document, if what is typed after it belongs there. */
+export function placeOfKey(event: KeyPress): TypedPiece["place"] {
+  const [, key = ""] = /^(?:Control|Meta)\+(\w+)$/.exec(keyChord(event)) ?? [];
+  return PLACES[key];
+}
 
 /** The most UTF-16 code units of a document's text that an attention record carries. */
 const ATTENTION_TEXT_BUDGET = 600;
