@@ -215,7 +215,10 @@ const SelectedCanvas = memo(function SelectedCanvas() {
       }
       activeCitationTarget={activeCitationTarget}
       focused={!useStore(chatDocked)}
-      onFocus={toggleChatDocked}
+      onFocus={() => {
+        toggleChatDocked();
+        if (!chatDocked.get()) void enterDocument(Promise.resolve());
+      }}
       onOpenExternalLink={handleOpenExternalLink}
     />
   );
