@@ -18,6 +18,7 @@ interface ChatOverlaySlotProps {
   readonly onRect: (rect: OverlayRect | null) => void;
 }
 
+/** Both editors keep the line that is being written above the pill: their `COVERED_HEIGHT` follows from this. */
 const PILL_HEIGHT = 36;
 const CARD_HEIGHT = 320;
 

@@ -24,7 +24,7 @@ import {
 } from "./own-history.ts";
 import { quickDrags } from "./quick-drags.ts";
 import { replacementsAround } from "./source-ranges.ts";
-import { editorTheme } from "./source-theme.ts";
+import { editorTheme, roomForChat } from "./source-theme.ts";
 import { tabKey } from "./tab-key.ts";
 import { caretAtRowEnd } from "./wrapped-caret.ts";
 
@@ -131,6 +131,7 @@ function extensionsFor(options: SourceEditorOptions, onEdit: () => void): Extens
     citedLines,
     findBar,
     editorTheme,
+    roomForChat,
     EditorState.readOnly.of(options.readOnly),
     EditorView.editable.of(!options.readOnly),
     // The tab index keeps a read-only text within reach of the keyboard.
