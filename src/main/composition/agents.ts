@@ -16,11 +16,6 @@ import type { Workspaces } from "./workspaces.ts";
 export function composeAgents(
   services: Base & Workspaces & Settings & Account & Diagnostics & LiveHost,
 ) {
-  if (!services.appInfo.packaged) {
-    console.error(
-      "[main] UNPACKAGED BUILD: a Sandboxed job whose sandbox cannot start RUNS WITHOUT CONTAINMENT (the harness prints why, per job). A packaged build refuses to run the task instead.",
-    );
-  }
   const { addedFilesDir, jobWorkspacesDir, docbundlesDir } = services.harnessPaths.state;
   const releaseLocksOf = (pid?: number) =>
     void releaseAbandonedLocks(docbundlesDir, pid).catch((error) => {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { DesktopClient } from "@kyr/desktop-protocol/client.ts";
 import { temporaryFolder } from "@kyr/test-kit/temporary-folder.ts";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { LAUNCHER_SCRIPT, launchApp, startApp } from "../testing/running-app.ts";
 
 declare const kyrIpc: DesktopClient;
@@ -60,6 +60,14 @@ test.each([
   [{ LANGFUSE_BASE_URL: "" }, "LANGFUSE_BASE_URL is not a Langfuse configuration"],
 ])("the setting %o stops the start", async (env, message) => {
   expect(await failureOf(env)).toMatch(new RegExp(`fatal during uncaughtException: .*${message}`));
+});
+
+test("a start says nothing about sandboxes that tasks might lack", async () => {
+  const written = vi.spyOn(process.stderr, "write");
+  onTestFinished(() => written.mockRestore());
+  const app = await startApp();
+  onTestFinished(() => app.close());
+  expect(written.mock.calls.join("")).not.toMatch(/sandbox|containment/i);
 });
 
 test("the app runs on and quits as usual when nobody reads its output any more", async () => {
