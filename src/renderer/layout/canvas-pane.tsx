@@ -215,10 +215,7 @@ const SelectedCanvas = memo(function SelectedCanvas() {
       }
       activeCitationTarget={activeCitationTarget}
       focused={!useStore(chatDocked)}
-      onFocus={() => {
-        toggleChatDocked();
-        if (!chatDocked.get()) void enterDocument(Promise.resolve());
-      }}
+      onFocus={toggleChatDocked}
       onOpenExternalLink={handleOpenExternalLink}
     />
   );
