@@ -540,7 +540,8 @@ test.each([
     undone: ["4. Traffic", "4.1 Residents had complained.", "Nobody spoke.", "5. Accounts"],
   },
 ])("a deleted paragraph is back once $place", async ({ before, own, now, undone }) => {
-  const openTexts = (texts: string[]) => open(docxOf(texts.map((text) => paragraph(text))));
+  const openTexts = (texts: string[]) =>
+    open(docxOf([...texts.map((text) => paragraph(text)), "<w:sectPr/>"]));
   const session = new Session(storeOf(await openTexts(before)));
   const keys = paragraphsOf(bodyOf(session.snapshot.state)).map(({ key }) => key);
   session.select({
@@ -687,7 +688,7 @@ test("whoever takes back a decision on an inserted control still has that once, 
   session.takeIn(storeOf(newer));
   session.travel("undo");
   expect(readingOf(session)).toEqual(["Cats may stay."]);
-  expect((await markupOf(newer)).match(/<sdt>/g)).toHaveLength(1);
+  expect((await markupOf(newer)).match(/<sdt>|<customXml/g)).toEqual(["<sdt>"]);
 });
 
 test("a comment comes back into the control in which it was, also when others have written beside that", async () => {
