@@ -43,7 +43,7 @@ interface Written {
   readonly value?: number;
 }
 
-/** Gives the number in a cell, if it has nothing else. */
+/** Gives the number that a cell stands for, if any. */
 type CellReader = (cell: XmlElement, notation: Notation) => Figure | null;
 
 /** Cents of what is larger can get lost. Such a result isn't written, and the formula shows the next smaller one. */
