@@ -285,12 +285,13 @@ test.each(["edit", "review"] as const)(
   },
 );
 
-test("typing in a cell of a prompt that is a table leaves the other cells", async () => {
-  const prompt = promptControl(table([["Name", "Street"]]));
+test("typing in a cell of a prompt leaves its other cells and the text around them", async () => {
+  const form = [paragraph("Deliver to"), table([["Name", "Street"]]), paragraph("Thank you.")];
+  const prompt = promptControl(form.join(""));
   const { document, session, at } = await sessionOn(docxOf([prompt, paragraph("end")]));
   session.select(caretAt(at("Street", 0).key, 3));
   session.type("Quay 1");
-  expect(await textsOf(document)).toEqual(["Name", "Quay 1", "end"]);
+  expect(await textsOf(document)).toEqual(["Deliver to", "Name", "Quay 1", "Thank you.", "end"]);
 });
 
 test.each<[string, string, number, Command]>([

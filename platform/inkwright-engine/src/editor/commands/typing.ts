@@ -190,10 +190,10 @@ function withWholePrompt(snapshot: Snapshot): Snapshot {
   const { state, selection } = snapshot;
   const prompt = locate(state, selection.head.key)?.ancestors.findLast(showsPlaceholder);
   const paragraphs = prompt ? paragraphsOf(prompt) : [];
-  const [first, last] = [paragraphs[0], paragraphs.at(-1)];
-  const isWithin = paragraphs.some(({ key }) => key === selection.anchor.key);
-  if (!first || !last || !isWithin) return snapshot;
-  if (containerOf(state, first.key) !== containerOf(state, last.key)) return snapshot;
+  if (!paragraphs.some(({ key }) => key === selection.anchor.key)) return snapshot;
+  const blocks = new Set(blocksOf(containerOf(state, selection.head.key)));
+  if (!paragraphs.every((each) => blocks.has(each))) return snapshot;
+  const [first, last] = [paragraphs[0]!, paragraphs.at(-1)!];
   const end = { key: last.key, offset: plainTextOf(last).length };
   return { state, selection: { anchor: { key: first.key, offset: 0 }, head: end } };
 }
