@@ -691,7 +691,7 @@ test("whoever takes back a decision on an inserted control still has that once, 
   expect((await markupOf(newer)).match(/<sdt>|<customXml/g)).toEqual(["<sdt>"]);
 });
 
-test("a comment comes back into the control in which it was, also when others have written beside that", async () => {
+test("a comment comes back to its words in a control, also when others have written on both sides of them", async () => {
   const words = `${run("Big ")}${commented("cats", 1)}${run(" too")}`;
   const control = `<w:sdt><w:sdtPr/><w:sdtContent>${words}</w:sdtContent></w:sdt>`;
   const comments = comment("Why?", { id: 1, author: "Bob" });
@@ -699,10 +699,12 @@ test("a comment comes back into the control in which it was, also when others ha
   const session = new Session(storeOf(document));
   session.change((state) => deleteComment(state, threadsOf(state)[0]!.comment.id));
   const newer = await reopened(document);
-  replace(new Session(storeOf(newer)), 0, 13, 17, "may");
+  const other = new Session(storeOf(newer));
+  replace(other, 0, 13, 17, "may");
+  replace(other, 0, 0, 3, "All");
   session.takeIn(storeOf(newer));
   session.travel("undo");
-  expect(readingOf(session)).toEqual(["Big cats[Why?] too may stay."]);
+  expect(readingOf(session)).toEqual(["All cats[Why?] too may stay."]);
   expect((await markupOf(newer)).match(/<sdt>/g)).toHaveLength(1);
 });
 
