@@ -15,6 +15,7 @@ test.each([90, 270])(
   async (turn) => {
     const pdf = await PDFDocument.create();
     const font = await pdf.embedFont(StandardFonts.Helvetica);
+    const bold = await pdf.embedFont(StandardFonts.HelveticaBold);
     const page = pdf.addPage([400, 300]);
     const heights = [200, 120, 104, 88];
     for (const [row, y] of heights.slice(1).entries())
@@ -23,11 +24,21 @@ test.each([90, 270])(
           ...{ x, y, width: column === 0 ? 80 : 30, height: heights[row]! - y },
           borderWidth: 0.5,
         });
-    const draw = (text: string, x: number, y: number, rotate = 0, size = 8) =>
-      page.drawText(text, { x, y, size, font, rotate: degrees(rotate) });
+    const draw = (text: string, x: number, y: number, rotate = 0, size = 8, own = font) =>
+      page.drawText(text, { x, y, size, font: own, rotate: degrees(rotate) });
     const isUp = turn === 90;
     draw("Name", 43, 123);
-    draw("First aid", isUp ? 137 : 133, isUp ? 123 : 197, turn);
+    // This one has a letter of another font, and the mark of a note.
+    let end = isUp ? 123 : 197;
+    for (const [text, raised, size, own] of [
+      ["First a", 0, 8, font],
+      ["i", 0, 8, bold],
+      ["d", 0, 8, font],
+      ["1", 3, 5, font],
+    ] as const) {
+      draw(text, isUp ? 137 - raised : 133 + raised, end, turn, size, own);
+      end += own.widthOfTextAtSize(text, size) * (isUp ? 1 : -1);
+    }
     // This one is wrapped, and its second line is centred.
     draw("Fire safety and", isUp ? 162 : 170, isUp ? 123 : 197, turn);
     draw("alarms", isUp ? 172 : 160, isUp ? 140 : 180, turn);
@@ -41,7 +52,7 @@ test.each([90, 270])(
     // What runs over several cells is in none.
     draw("DRAFT", 80, 92, 90, 30);
     const [content] = await withPdf(await pdf.save(), readPages);
-    const headings = "Name | First aid | Fire safety and alarms";
+    const headings = "Name | First aid¹ | Fire safety and alarms";
     expect(content!.blocks.map(shownOf)).toEqual([
       headings,
       `Berg | 24.50 | (${headings})`,
@@ -51,6 +62,42 @@ test.each([90, 270])(
     ]);
   },
 );
+
+test("a long turned heading at the edge of a column doesn't reach into the next one", async () => {
+  const pdf = await PDFDocument.create();
+  const font = await pdf.embedFont(StandardFonts.Helvetica);
+  const page = pdf.addPage([400, 300]);
+  const draw = (text: string, x: number, y: number, rotate = 0) =>
+    page.drawText(text, { x, y, size: 8, font, rotate: degrees(rotate) });
+  for (const [row, y] of [140, 124].entries())
+    for (const [column, x] of [40, 160].entries())
+      page.drawRectangle({
+        ...{ x, y, width: column === 0 ? 120 : 20, height: row === 0 ? 155 : 16 },
+        borderWidth: 0.5,
+      });
+  draw("Name", 43, 143);
+  draw("Last check of the fire extinguishers", 173, 143, 90);
+  draw("Berg", 43, 129);
+  draw("24", 163, 129);
+  const below = [
+    "Each site has a list of those who",
+    "have been trained, and of what",
+    "they do again next year.",
+  ];
+  for (const [at, line] of below.entries()) draw(line, 40, 105 - 10 * at);
+  const beside = Array.from(
+    { length: 22 },
+    (_, at) => `the office keeps the papers of year ${at} and`,
+  );
+  for (const [at, line] of beside.entries()) draw(line, 200, 290 - 10 * at);
+  const [content] = await withPdf(await pdf.save(), readPages);
+  expect(content!.blocks.map(({ text }) => text)).toEqual([
+    "Name Last check of the fire extinguishers",
+    "Berg 24",
+    below.join(" "),
+    beside.join(" "),
+  ]);
+});
 
 test("turned headings belong to the cells that a file names, too, also above nothing", () => {
   const rows = [

@@ -7,9 +7,12 @@ export function isTurned(text: DrawnText, angle: number): boolean {
   return Math.abs(Math.sin(text.angle - angle)) > 0.99;
 }
 
+/** Turned texts are longer than their columns are wide, and must not reach into what stands beside these. */
+const SQUEEZED = 0.1;
+
 /**
- * Finds the cells of texts that run up or down in a table, as headings above narrow columns do, and lays them as the
- * table runs: each behind those that were drawn before it in its cell. One that reaches over several cells has none.
+ * Finds the cells of texts that run up or down in a table, as headings above narrow columns do, and turns what stands in
+ * each cell as the table runs. A text that reaches over several cells has none.
  */
 export function turnedIntoCells(
   texts: readonly DrawnText[],
@@ -17,11 +20,8 @@ export function turnedIntoCells(
   cellOf: (drawn: DrawnText, x: number, y: number) => GridCell | undefined,
 ): Map<DrawnText, DrawnText> {
   const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-  /** Where the next text in each cell begins. */
-  const ends = new Map<GridCell, [left: number, baseline: number]>();
-  const laid = new Map<DrawnText, DrawnText>();
-  for (const drawn of texts) {
-    const { text, origin, length, size } = drawn;
+  const placed = texts.flatMap((drawn) => {
+    const { origin, length, size } = drawn;
     const upwards = Math.sin(drawn.angle - angle);
     const [x, y] = alongText(...origin, angle);
     const middle = x - 0.3 * size * upwards;
@@ -29,19 +29,27 @@ export function turnedIntoCells(
     const cell = cellAt(length / 2);
     // What is too long for its cell may end outside the table.
     const isIn = (distance: number) => (cellAt(distance) ?? cell) === cell;
-    if (!cell || !isIn(0.3 * size) || !isIn(length - 0.3 * size)) continue;
-    const first = [middle - size / 2, y + (length / 2) * upwards - 0.3 * size] as const;
-    const [left, baseline] = ends.get(cell) ?? first;
-    ends.set(cell, [left + size, baseline]);
-    laid.set(drawn, {
-      ...drawn,
-      cell,
-      angle,
-      text: `${text.trimEnd()} `,
-      origin: [left * cos - baseline * sin, left * sin + baseline * cos],
-      length: size,
-      letterEnds: undefined,
-    });
+    if (!cell || !isIn(0.3 * size) || !isIn(length - 0.3 * size)) return [];
+    return { drawn, cell, x, y, upwards };
+  });
+  const laid = new Map<DrawnText, DrawnText>();
+  for (const own of Map.groupBy(placed, ({ cell }) => cell).values()) {
+    const [first, last] = [own[0]!, own.at(-1)!];
+    const height = first.y + (first.drawn.length / 2) * first.upwards;
+    for (const { drawn, cell, x, y, upwards } of own) {
+      const left = first.x + SQUEEZED * (y - first.y) * upwards;
+      const baseline = height - (x - first.x) * upwards;
+      laid.set(drawn, {
+        ...drawn,
+        cell,
+        angle,
+        // The cell may also have texts that aren't turned.
+        text: drawn === last.drawn ? `${drawn.text} ` : drawn.text,
+        origin: [left * cos - baseline * sin, left * sin + baseline * cos],
+        length: SQUEEZED * drawn.length,
+        letterEnds: undefined,
+      });
+    }
   }
   return laid;
 }
