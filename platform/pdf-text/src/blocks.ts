@@ -8,7 +8,7 @@ import { withCells } from "./known-cells.ts";
 import { knownRows } from "./known-rows.ts";
 import { asStroke, paintedPaths } from "./painted-paths.ts";
 import { endsSentence, type Line, type Piece, piecesOf } from "./pieces.ts";
-import { stepBetweenRows } from "./row-look.ts";
+import { isNearer, stepBetweenRows } from "./row-look.ts";
 import { rowsOf } from "./rows.ts";
 import { withStrikes } from "./struck-out.ts";
 import { withSubstitutesInPlace } from "./substituted-letters.ts";
@@ -123,8 +123,8 @@ function isHeading(
 ): boolean {
   if (row || !above || !below) return false;
   // In the next column, it may be further up.
-  const step = stepBetweenRows(pieces, below.pieces);
-  if (step <= 0 || stepBetweenRows(above.pieces, pieces) <= 1.5 * step) return false;
+  const isAbove = stepBetweenRows(pieces, below.pieces) > 0;
+  if (!isAbove || !isNearer(below.pieces, pieces, above.pieces)) return false;
   const [own, next] = [pieces[0]!, below.pieces[0]!];
   const isLarge = own.size > (own.font === next.font ? 1.3 : 1.1) * next.size;
   return isLarge || (!above.row && endsSentence(above.pieces.at(-1)!));
