@@ -108,7 +108,7 @@ test("turned headings belong to the cells that a file names, too, also above not
   const texts = rows.flatMap((row, at) =>
     row.map((text, column): DrawnText => {
       const angle = at === 0 && column > 0 ? Math.PI / 2 : 0;
-      const [x, y] = [50 + 70 * column, 20 + 40 * at];
+      const [x, y] = [50 + 30 * column, 20 + 40 * at];
       const length = 4 * text.length;
       const bounds = { x, y, width: length, height: 8 };
       return {

@@ -114,7 +114,7 @@ test("a row below no known heading isn't taken for one of the table before", asy
 });
 
 test("no row is told the name that stands below the table before", async () => {
-  const { use } = toolsOn({ "a.pdf": await offersPdf(88) });
+  const { use } = toolsOn({ "a.pdf": await offersPdf(88, { size: 16 }) });
   expect(await use("grep", { pattern: "Chair" })).not.toMatch(/Castellan|Nordvik/);
 });
 
