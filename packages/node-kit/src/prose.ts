@@ -37,19 +37,27 @@ for (const language of LANGUAGES) {
 /** The languages that have a full stop between a day and its month, as in "31. März". */
 const WITH_DOTTED_DAYS: readonly Language[] = ["de", "da", "pl", "cs"];
 
-/** The names of the months as they stand beside a day, with the languages that have them. */
+/**
+ * The names of the months as they stand beside a day. They are written out because every page reads this
+ * module at its start, and would wait for nine date formats.
+ */
+const MONTH_NAMES: Readonly<Record<Language, string>> = {
+  en: "january february march april may june july august september october november december",
+  de: "januar februar märz april mai juni juli august september oktober november dezember",
+  fr: "janvier février mars avril mai juin juillet août septembre octobre novembre décembre",
+  es: "enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre",
+  it: "gennaio febbraio marzo aprile maggio giugno luglio agosto settembre ottobre novembre dicembre",
+  nl: "januari februari maart april mei juni juli augustus september oktober november december",
+  da: "januar februar marts april maj juni juli august september oktober november december",
+  pl: "stycznia lutego marca kwietnia maja czerwca lipca sierpnia września października listopada grudnia",
+  cs: "ledna února března dubna května června července srpna září října listopadu prosince",
+};
+
+/** The languages that have each of these names. */
 const MONTHS = new Map<string, Language[]>();
 for (const language of LANGUAGES) {
-  const format = new Intl.DateTimeFormat(language, {
-    day: "numeric",
-    month: "long",
-    timeZone: "UTC",
-  });
-  for (let month = 0; month < 12; month++) {
-    const parts = format.formatToParts(Date.UTC(2026, month, 5));
-    const name = parts.find(({ type }) => type === "month")?.value.toLowerCase() ?? "";
+  for (const name of setOf(MONTH_NAMES[language]))
     MONTHS.set(name, [...(MONTHS.get(name) ?? []), language]);
-  }
 }
 for (const name of "jänner jan feb mar mär mrz apr jun jul aug sep sept okt nov dez dec".split(
   " ",

@@ -4,7 +4,6 @@ import type { ModelCost, ModelOption } from "@kyr/desktop-protocol/results.ts";
 export const GATEWAY_PROVIDER = "veltrane-gateway";
 
 const PRICE_UNAVAILABLE = "price unavailable";
-const RATIO = new Intl.NumberFormat("en-US", { maximumFractionDigits: 2 });
 
 /** The lowest output rate above 0 among the gateway's models, if any has one. */
 export function cheapestGatewayRate(options: readonly ModelOption[]): number | undefined {
@@ -26,7 +25,8 @@ function gatewayPrice(option: ModelOption, cheapest: number | undefined): string
   const rate = gatewayRate(option);
   if (!rate) return PRICE_UNAVAILABLE;
   if (rate.output === 0 || cheapest === undefined) return dollars(rate);
-  return `${RATIO.format(Number((rate.output / cheapest).toPrecision(2)))}×`;
+  const ratio = Number((rate.output / cheapest).toPrecision(2));
+  return `${ratio.toLocaleString("en-US", { maximumFractionDigits: 2 })}×`;
 }
 
 const reportedBadRates = new Set<string>();
