@@ -1,4 +1,3 @@
-import { z } from "zod";
 import { type TokenValues, themeTokenVars } from "./token-contract.ts";
 
 /**
@@ -19,37 +18,35 @@ export type ThemeOverrides = Partially<Theme>;
  * a string. The values aren't checked as CSS.
  */
 export function parseTheme(value: unknown): Theme {
-  return parse(THEME_SCHEMA, value, "Theme is invalid") as Theme;
+  return copyAs(THEME_TREE, value, "Theme is invalid: theme", (key) => key === "name") as Theme;
 }
 
 /** The same for overrides, in which everything may be left out. A family that doesn't exist is refused. */
 export function parseThemeOverrides(value: unknown): ThemeOverrides {
-  return parse(OVERRIDES_SCHEMA, value, "Theme overrides are invalid") as ThemeOverrides;
+  const place = "Theme overrides are invalid: overrides";
+  const stray = Object.keys(Object(value)).find((key) => !Object.hasOwn(THEME_TREE, key));
+  if (stray !== undefined) throw new Error(`${place}.${stray} is no part of a theme`);
+  return copyAs(THEME_TREE, value, place, () => true) as ThemeOverrides;
 }
 
-type Shape = Record<string, z.ZodType>;
+type Tree = string | { readonly [key: string]: Tree };
 
-const THEME_SCHEMA = z.object({
-  name: z.string().optional(),
-  ...shapeOf(themeTokenVars, (schema) => schema),
-});
+/** Has a text where a theme has one. */
+const THEME_TREE = { name: "", ...themeTokenVars };
 
-const OVERRIDES_SCHEMA = z.strictObject({
-  name: z.string().optional(),
-  ...shapeOf(themeTokenVars, (schema) => schema.optional()),
-});
-
-function shapeOf(tree: object, presence: (schema: z.ZodType) => z.ZodType): Shape {
-  const entries = Object.entries(tree).map(([key, below]) => {
-    const schema = typeof below === "string" ? z.string() : z.object(shapeOf(below, presence));
-    return [key, presence(schema)];
-  });
+/** Copies the keys of the tree from a value that has texts and groups in the same places. */
+function copyAs(
+  tree: Tree,
+  value: unknown,
+  place: string,
+  mayLack: (key: string) => boolean,
+): Tree {
+  if (typeof value !== typeof tree || value === null || Array.isArray(value))
+    throw new Error(`${place} is no ${typeof tree === "string" ? "text" : "group"}`);
+  if (typeof tree === "string") return value as string;
+  const group = value as Record<string, unknown>;
+  const entries = Object.entries(tree)
+    .filter(([key]) => group[key] !== undefined || !mayLack(key))
+    .map(([key, below]) => [key, copyAs(below, group[key], `${place}.${key}`, mayLack)]);
   return Object.fromEntries(entries);
-}
-
-function parse(schema: z.ZodType, value: unknown, problem: string): unknown {
-  // A page checks one theme, once: compiling the schema would take longer than it saves.
-  const result = schema.safeParse(value, { jitless: true });
-  if (result.success) return result.data;
-  throw new Error(`${problem}: ${z.prettifyError(result.error)}`);
 }
