@@ -8,8 +8,6 @@ import { TIMED_OUT, valueWithin } from "@kyr/node-kit/within-time.ts";
 import type { ListedEntry } from "./frame-page/entry-list.ts";
 import type { ListedFolder, PickerOptions } from "./frame-page/file-picker.ts";
 
-const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-
 /**
  * Lists a folder, subfolders first, without hidden files. For a file it lists the parent folder,
  * with that file selected.
@@ -32,6 +30,7 @@ export async function listFolder(path: string, patienceMs?: number): Promise<Lis
       const isFolder = entry.isDirectory() || (entry.isSymbolicLink() && !linkedFiles.has(path));
       return { name: entry.name, path, isFolder };
     });
+    const order = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
     const entries = listed.sort(
       (a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name),
     );
