@@ -34,7 +34,7 @@ test("only what the document itself causes is recorded as its failure", async ()
   expect(await failureOf(indexPdf(short, pdf.bytes))).toBeInstanceOf(LimitError);
 
   const readers = pdfReaders();
-  const long = requestFor(await longPdf(300));
+  const long = requestFor(await longPdf(1200));
   const slow = await failureOf(readers.run(long, { limitMs: 1 }));
   expect(slow).toBeInstanceOf(LimitError);
   expect(await failureOf(indexPdf(readers, pdf.bytes))).toBeInstanceOf(RenditionExtractionError);
