@@ -267,6 +267,29 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   view.page.close();
 });
 
+test("no press is lost while a view closes beside one that changes its size", async () => {
+  const growing = await addView();
+  let width = 300;
+  const growth = setInterval(
+    () => growing.setBounds({ x: 300, y: 0, width: 200 + (width++ % 200), height: 200 }),
+    5,
+  );
+  onTestFinished(() => clearInterval(growth));
+  await window.page.runScript(
+    "window.presses = 0; addEventListener('pointerdown', () => { presses++; }); 0",
+  );
+  const { x, y } = (await driver.page.locator("iframe").first().boundingBox())!;
+  let pressed = 0;
+  for (let closed = 0; closed < 5; closed++) {
+    const closing = await addView();
+    closing.page.close();
+    for (const end = Date.now() + 300; Date.now() < end; pressed++)
+      await driver.page.mouse.click(x + 250, y + 250);
+  }
+  expect(await window.page.runScript("presses")).toBe(pressed);
+  growing.page.close();
+});
+
 test("a folder picker takes a typed path without Enter, and shows files dimmed", async () => {
   const folder = temporaryFolder();
   for (const name of ["Other", "Typed"]) mkdirSync(join(folder, name));

@@ -421,10 +421,9 @@ test("whoever opens a document of the desk by a double click writes in it, and r
   await eventually(async () => expect((await viewWidths())[0]).toBeGreaterThan(1000));
   for (const name of ["notes.md", "letter.docx", "notes.md"]) {
     const before = await written(name);
-    // By key: a press in the moment in which the window is laid out anew can get lost in the browser.
-    await work.person.button("Desk").press("Enter");
+    await work.person.button("Desk").click();
     await eventually(async () => expect(await viewWidths()).toEqual([]));
-    await work.page.getByRole("button", { name: /^Browse all/ }).press("Enter");
+    await work.page.getByRole("button", { name: /^Browse all/ }).click();
     const card = work.page.getByRole("button", { name: `Open ${name}` });
     // The cards still move when they have just been unfolded.
     await card.click({ trial: true });

@@ -194,7 +194,10 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     return this.#document.session;
   }
 
-  /** Hides the page at once, and removes its frame once its process is known to go with it. */
+  /**
+   * Hides the page at once. Its frame goes once its process is known to go with it, and the window has been drawn
+   * without it: until then, the browser would give presses on other pages to the window's document.
+   */
   remove(page: BrowserPage): void {
     this.#pages.delete(page);
     this.#releaseFocus(page);
@@ -205,7 +208,7 @@ export class BrowserWindow implements ShellWindow, PageHolder {
     }
     this.parts.views.show(page.id, false);
     this.#leavingSites.add(page.site);
-    void page.endIfBusy().then(() => {
+    void Promise.all([page.endIfBusy(), this.#untilDrawn()]).then(() => {
       this.#document.removePage(page.id);
       this.#leavingSites.delete(page.site);
     });
@@ -322,9 +325,25 @@ export class BrowserWindow implements ShellWindow, PageHolder {
       addEventListener("focus", () => resolve(), { once: true });
       setTimeout(resolve, 1000);
     })`;
+    await this.#untilInDocument(taken);
+  }
+
+  /** Resolves when the window has been drawn as it is now, or after a second: a minimised one never is. */
+  async #untilDrawn(): Promise<void> {
+    // The second frame can begin while the first is still on its way to the screen.
+    const drawn = `new Promise((resolve) => {
+      const frame = (then) => requestAnimationFrame(then);
+      frame(() => frame(() => frame(resolve)));
+      setTimeout(resolve, 1000);
+    })`;
+    await this.#untilInDocument(drawn);
+  }
+
+  /** Waits for a promise in the window's document, which may go before. */
+  async #untilInDocument(promise: string): Promise<void> {
     const session = await this.#document.session.catch(() => undefined);
     await session
-      ?.send("Runtime.evaluate", { expression: taken, awaitPromise: true })
+      ?.send("Runtime.evaluate", { expression: promise, awaitPromise: true })
       .catch(() => {});
   }
 
