@@ -208,7 +208,11 @@ export function mountSourceEditor(
         effects: EditorView.scrollIntoView(from, { y: "center" }),
       });
     },
-    focus: () => view.focus(),
+    focus() {
+      // The browser tells the editor too late that a field had the selection, and it would leave the caret at the start.
+      document.dispatchEvent(new Event("selectionchange"));
+      view.focus();
+    },
     write(text, edge) {
       if (view.state.readOnly) return;
       goToCitation(view);

@@ -148,6 +148,23 @@ test("whoever comes back from another field selects in what they had selected be
   expect(new TextDecoder().decode(await exported())).toBe("second line\n");
 });
 
+test("whoever goes through a button and a field goes on at their caret", async () => {
+  const { exported, handle } = await open("a.txt", "one");
+  await type("{Control>}{End}{/Control}");
+  const [button, field] = ["button", "textarea"].map((name) => {
+    const element = document.body.appendChild(document.createElement(name));
+    onTestFinished(() => element.remove());
+    return element;
+  });
+  button!.focus();
+  // The editor notices a moment later that it has lost the keyboard.
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  field!.focus();
+  handle.focus!();
+  await userEvent.keyboard(" two");
+  expect(new TextDecoder().decode(await exported())).toBe("one two");
+});
+
 test("the caret can be seen", async () => {
   await open("a.txt", "one");
   const { caretColor, color } = getComputedStyle(page.getByText("one").element());
