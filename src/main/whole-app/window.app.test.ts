@@ -160,7 +160,7 @@ test("a page has its own globals and no way around them", async () => {
     "kyrIpc",
   ]);
   expect(await run("kyrChrome.inlineTitleBar")).toBe(false);
-  expect(await run("Object.keys(kyrIpc).length")).toBe(112);
+  expect(await run("Object.keys(kyrIpc).length")).toBe(113);
   expect(await run("kyrIpc.getAppInfo = 1; kyrIpc = 1; typeof kyrIpc.getAppInfo")).toBe("function");
 });
 

@@ -91,7 +91,7 @@ export async function untilDrawnIn(page: ShellPage): Promise<void> {
   await call(page, "untilDrawn");
 }
 
-/** Tells the page that it gets the keyboard now. */
+/** Tells the page that it gets the keyboard soon. */
 export async function expectKeyboardIn(page: ShellPage): Promise<void> {
   await call(page, "expectKeyboard");
 }

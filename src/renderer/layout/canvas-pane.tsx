@@ -22,6 +22,7 @@ import {
   CANVAS_PANE_ID,
   enterDocument,
   isForDocument,
+  isWritingInPane,
   leaveToTab,
 } from "../canvas/document-keyboard.ts";
 import { onScreen } from "../canvas/on-screen.ts";
@@ -215,7 +216,10 @@ const SelectedCanvas = memo(function SelectedCanvas() {
       }
       activeCitationTarget={activeCitationTarget}
       focused={!useStore(chatDocked)}
-      onFocus={toggleChatDocked}
+      onFocus={() => {
+        toggleChatDocked();
+        if (!chatDocked.get() && !isWritingInPane()) void enterDocument(Promise.resolve());
+      }}
       onOpenExternalLink={handleOpenExternalLink}
     />
   );

@@ -40,22 +40,29 @@ export function PanelHeader({
         </Badge>
       )}
       {onFocus && (
-        <ActionIconButton
-          size="sm"
-          variant="toolbar"
-          icon={focused ? MinimizeGlyph : MaximizeGlyph}
-          aria-pressed={focused}
-          aria-label={
-            focused
-              ? "Dock the chat beside this document"
-              : "Hide the chat and give the window to this document"
-          }
-          tooltip={{
-            ...CANVAS_TOOLTIP,
-            text: focused ? "Dock: show the chat" : "Focus: hide the chat",
-          }}
-          onPress={() => onFocus()}
-        />
+        <span
+          role="none"
+          className="contents"
+          // Who writes or searches in the document and hides the chat goes on where they are.
+          onMouseDownCapture={(event) => !focused && event.preventDefault()}
+        >
+          <ActionIconButton
+            size="sm"
+            variant="toolbar"
+            icon={focused ? MinimizeGlyph : MaximizeGlyph}
+            aria-pressed={focused}
+            aria-label={
+              focused
+                ? "Dock the chat beside this document"
+                : "Hide the chat and give the window to this document"
+            }
+            tooltip={{
+              ...CANVAS_TOOLTIP,
+              text: focused ? "Dock: show the chat" : "Focus: hide the chat",
+            }}
+            onPress={() => onFocus()}
+          />
+        </span>
       )}
       <ActionIconButton
         size="sm"
