@@ -156,7 +156,7 @@ function withDistinctIds(revisions: readonly Revision[]): readonly Revision[] {
 
 /** The tracked changes under an element, as if it stood in the body. */
 export const revisionsIn = cached((parent: XmlElement): readonly Revision[] => {
-  if (parent.name === "w:p") return paragraphRevisions(parent);
+  if (parent.name === "w:p") return holdsMark(parent) ? paragraphRevisions(parent) : NONE;
   let found = trackedControlsIn(parent).map((each) =>
     controlRevision(each, paragraphsOf(each.control)[0]),
   );
@@ -175,6 +175,11 @@ export const revisionsIn = cached((parent: XmlElement): readonly Revision[] => {
 
 function isMark({ name }: XmlElement): boolean {
   return TYPES.has(name);
+}
+
+/** Most paragraphs hold none, and needn't be taken apart into their pieces. */
+function holdsMark({ children }: XmlElement): boolean {
+  return children.some((node) => typeof node !== "string" && (isMark(node) || holdsMark(node)));
 }
 
 function inStory(revision: Revision, story: StoryKind): Revision {
