@@ -25,6 +25,9 @@ export const TypedPieceSchema = z.object({
 });
 export type TypedPiece = z.infer<typeof TypedPieceSchema>;
 
+/** How long the keyboard may be on its way from one page to another. */
+export const LONGEST_MOVE_MS = 5000;
+
 /** Where keys lead that are pressed with Control or Command. */
 const PLACES: Record<string, TypedPiece["place"]> = { Home: "start", End: "end", f: "search" };
 

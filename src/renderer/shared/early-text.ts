@@ -8,9 +8,6 @@ import { textOfKey } from "@kyr/node-kit/key-chord.ts";
  */
 const PAUSE_MS = 50;
 
-/** How long the keyboard may be on its way from one page to another. */
-export const LONGEST_MOVE_MS = 5000;
-
 /**
  * A text field that nobody sees. It takes what somebody types for a document that can't take it yet, so that the
  * browser does all that belongs to typing: the order of the keys, Backspace, input methods and pasting.

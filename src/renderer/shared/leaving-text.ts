@@ -1,6 +1,6 @@
-import type { TypedPiece } from "@kyr/desktop-protocol/viewer-attention.ts";
+import { LONGEST_MOVE_MS, type TypedPiece } from "@kyr/desktop-protocol/viewer-attention.ts";
 import { valueWithin } from "@kyr/node-kit/within-time.ts";
-import { EarlyText, LONGEST_MOVE_MS } from "./early-text.ts";
+import { EarlyText } from "./early-text.ts";
 
 /** Takes what is typed here after the person has left this page, until the keyboard has followed them. */
 let leaving: EarlyText | undefined;
