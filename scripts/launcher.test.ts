@@ -67,20 +67,32 @@ test("the services outlive a relaunch and their own crash, and end with the app"
   await expect.poll(() => isAnswering(first.origin)).toBe(false);
 });
 
-/** Takes the port of services that have just been killed. */
-async function takePort(origin: string): Promise<Server> {
+/** Kills the services and takes their port, before these launchers start new ones. */
+async function takePort(
+  origin: string,
+  ...launchers: ReturnType<typeof startLauncher>[]
+): Promise<Server> {
   const other = createServer();
   onTestFinished(() => void other.close());
+  const signal = (name: NodeJS.Signals) => {
+    for (const { launcher } of launchers) launcher.kill(name);
+  };
   const port = Number(new URL(origin).port);
-  await untilPasses(() => once(other.listen(port, "127.0.0.1"), "listening"));
+  signal("SIGSTOP");
+  try {
+    for (const { killServices } of launchers) killServices();
+    await untilPasses(() => once(other.listen(port, "127.0.0.1"), "listening"));
+  } finally {
+    signal("SIGCONT");
+  }
   return other;
 }
 
 test("the app outlives a program that takes the port of crashed services for a while", async () => {
-  const { launcher, nextApp, killServices } = startLauncher();
+  const started = startLauncher();
+  const { launcher, nextApp } = started;
   const { pid, origin } = await nextApp();
-  killServices();
-  const other = await takePort(origin);
+  const other = await takePort(origin, started);
   // The new services ask who is there.
   const [visitor] = await once(other, "connection");
   visitor.destroy();
@@ -91,13 +103,12 @@ test("the app outlives a program that takes the port of crashed services for a w
 });
 
 test("services whose port stays taken move, and every app that uses them learns where", async () => {
-  const { nextApp, killServices, addressFile } = startLauncher();
+  const first = startLauncher();
+  const { nextApp, addressFile } = first;
   const second = startLauncher(dirname(dirname(dirname(addressFile))));
   const [{ pid, origin }, other] = [await nextApp(), await second.nextApp()];
   expect(other.origin).toBe(origin);
-  killServices();
-  second.killServices();
-  await takePort(origin);
+  await takePort(origin, first, second);
   const moved = await nextApp();
   expect(moved).toEqual({ pid, origin: expect.not.stringMatching(origin), relay: moved.origin });
   expect(await isAnswering(moved.origin)).toBe(true);

@@ -187,10 +187,17 @@ test("a citation into a PDF comes back with its place and its grade", async () =
     passage: { text: passage },
   });
   expect(resolutions.map(groundingStateOf)).toEqual(["supported", "unsupported"]);
+});
+
+test("the page learns which documents of a folder can be read", async () => {
+  const page = await samplePdf([paragraph(100, "Owls hunt by night.")]);
+  // A reading in which nothing fails is reported only if it takes a while.
+  const app = await start({ "birds.pdf": page, "empty.pdf": "" });
+  await runTurn(app, 'call search_documents {"query":"owls"}');
   await eventually(async () => {
     const events = await app.page.evaluate(() => plain.events);
     expect(events.findLast(({ type }) => type === "document-index")).toMatchObject({
-      report: { ready: 1 },
+      report: { ready: 1, failed: 1 },
     });
   });
 });

@@ -45,8 +45,8 @@ test("Word files and PDFs come back to their tabs as they were, and all is taken
   const original = await leasePdf(12);
   const others = ["1.docx", "2.docx", "3.docx", "4.docx"];
   const work = await workOn({
-    "lease.pdf": original,
     "letter.docx": docxOf([paragraph("Dear Ben,"), paragraph("Owls.")]),
+    "lease.pdf": original,
     "terms.docx": docxOf([paragraph("Terms"), paragraph("Bees.")]),
     ...Object.fromEntries(others.map((name) => [name, docxOf(paragraph(`No. ${name}`))])),
   });
@@ -70,6 +70,9 @@ test("Word files and PDFs come back to their tabs as they were, and all is taken
   const change = (path: string, find: string, replacement: string) =>
     agent("replace-text", { path, find, replacement, untracked: true });
 
+  // A PDF loses its selection when it is resized, as it is while the pane opens.
+  await expect.poll(() => page.evaluate(() => document.getAnimations().length)).toBe(0);
+  await agent("open_document", { path: "lease.pdf" });
   const ninth = (await pdfViewer(person)).locator('.page[data-page-number="9"]');
   const words = ninth.getByText("The deposit is paid back in full.");
   await ninth.scrollIntoViewIfNeeded();

@@ -14,6 +14,13 @@ import type { AgentManager } from "./agent-manager.ts";
 import type { SpawnOptions } from "./launcher.ts";
 import { NO_SESSION_STORE, type SessionSummary } from "./session-store.ts";
 
+/** The options of a worker whose process never gets ready. */
+const NEVER_READY = {
+  bin: join(import.meta.dirname, "../testing/scripted-agent.ts"),
+  env: { AGENT_STEPS: '[{"stay":true}]' },
+  disposeKillTimeoutMs: 50,
+};
+
 /** A manager over the small agent, with a record of its events. */
 function setUp(...options: Parameters<typeof startManager>) {
   const started = startManager(...options);
@@ -320,16 +327,16 @@ test("a task is rewound to a message, whose text comes back", async () => {
 });
 
 test("a change of access takes effect with the next turn, even one that comes meanwhile", async () => {
-  const { manager, create, launches, answered } = setUp();
+  const { manager, create, launches, onLaunch, answered } = setUp();
   const id = await create();
   await manager.setAgentAccessMode(id, "full-access");
   await manager.setAgentAccessMode(id, "full-access");
   expect(launches).toHaveLength(1);
-  const prompt = manager.sendPrompt(id, "say hi");
-  await eventually(() => expect(launches).toHaveLength(2));
-  manager.refreshGrantsBeforeNextTurn(id);
-  await manager.setAgentAccessMode(id, "sandboxed");
-  await prompt;
+  onLaunch.mockImplementationOnce(() => {
+    manager.refreshGrantsBeforeNextTurn(id);
+    void manager.setAgentAccessMode(id, "sandboxed");
+  });
+  await manager.sendPrompt(id, "say hi");
   await answered(id, "hi");
   expect(launches.map(({ unsafe }) => unsafe)).toEqual([undefined, true, false]);
 });
@@ -505,14 +512,17 @@ test("a task that is deleted while it closes stays away", async () => {
 });
 
 test("closing a task while it reconnects also ends its new process", async () => {
-  const { manager, create, launches } = setUp();
+  const workerOptions = {};
+  const { manager, create, workers } = setUp({}, workerOptions);
   const id = await create();
+  Object.assign(workerOptions, NEVER_READY);
   manager.refreshGrantsBeforeNextTurn(id);
   const prompt = manager.sendPrompt(id, "Hi");
   const refused = expect(prompt).rejects.toThrow("This task was closed while reconnecting.");
-  await eventually(() => expect(launches).toHaveLength(2));
+  await eventually(() => expect(workers).toHaveLength(2));
   await manager.closeAgent(id);
   await refused;
+  expect(workers[1]?.hasExited).toBe(true);
 });
 
 test("a task is reported as idle when the store fails after its process has stopped", async () => {
@@ -540,10 +550,7 @@ test("tasks that are still starting end with all others", async () => {
   const workers: JobWorker[] = [];
   const { manager, events } = setUp({
     async workerFactory(jobId, { workspaceRoot }) {
-      const bin = join(import.meta.dirname, "../testing/scripted-agent.ts");
-      const env = { AGENT_STEPS: '[{"stay":true}]' };
-      const options = { jobId, workspaceRoot, bin, env, disposeKillTimeoutMs: 50 };
-      workers.push(new JobWorker(options));
+      workers.push(new JobWorker({ jobId, workspaceRoot, ...NEVER_READY }));
       return workers[0]!;
     },
   });

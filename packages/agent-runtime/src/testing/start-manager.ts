@@ -17,6 +17,8 @@ export function startManager(
   const launches: SpawnOptions[] = [];
   const workers: JobWorker[] = [];
   const notes: unknown[][] = [];
+  /** Called at each start of a process, before that is ready. */
+  const onLaunch = vi.fn();
   const manager = new AgentManager({
     async workerFactory(jobId, launch) {
       const { title, workspaceRoot, resume, model, thinkingLevel } = launch;
@@ -35,6 +37,7 @@ export function startManager(
         ...workerOptions,
       });
       workers.push(worker);
+      onLaunch();
       return worker;
     },
     sessionStore: {
@@ -55,5 +58,5 @@ export function startManager(
     await manager.disposeAll();
     stderr.mockRestore();
   });
-  return { manager, saved, launches, workers, notes };
+  return { manager, saved, launches, workers, notes, onLaunch };
 }

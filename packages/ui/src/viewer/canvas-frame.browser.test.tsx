@@ -30,12 +30,14 @@ test("only well-formed messages of the frame's own window get through, also from
 test.each([
   ["many messages", 1000, 0, 0, 500],
   ["messages that take long", 1000, 0, 20, 50],
-  ["large messages", 6, 1e6, 0, 5],
-])("a page that floods the app with %s is closed", async (_, total, size, duration, most) => {
+  ["large messages", 1, 1e6, 0, 499],
+])("a page that floods the app with %s is closed", async (_, atOnce, size, duration, most) => {
   const html = `<script>
     const more = Array.from({ length: ${size} }, () => ({}));
     const message = { type: "canvas:resize", pageId: "p", height: 1, more };
-    for (let count = 0; count < ${total}; count++) parent.postMessage(message, "*");
+    const send = () => parent.postMessage(message, "*");
+    for (let count = 0; count < ${atOnce}; count++) send();
+    setInterval(send, 50);
   </script>`;
   const onMessage = vi.fn(() => {
     const end = performance.now() + duration;

@@ -1,7 +1,7 @@
 import { RenditionExtractionError } from "@kyr/docbundle/errors.ts";
 import { LimitError, THREAD_COUNT } from "@kyr/node-kit/limited-threads.ts";
 import { longPdf } from "@kyr/test-kit/sample-pdf.ts";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { DocumentReaders } from "./document-reader.ts";
 import { documentThreads, indexPdf } from "./document-threads.ts";
 import { READER_MODULE } from "./thread-modules.ts";
@@ -34,9 +34,11 @@ test("only what the document itself causes is recorded as its failure", async ()
   expect(await failureOf(indexPdf(short, pdf.bytes))).toBeInstanceOf(LimitError);
 
   const readers = pdfReaders();
-  const long = requestFor(await longPdf(1200));
-  const slow = await failureOf(readers.run(long, { limitMs: 1 }));
-  expect(slow).toBeInstanceOf(LimitError);
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const slow = failureOf(readers.run(pdf, { limitMs: 1 }));
+  vi.advanceTimersByTime(1000);
+  expect(await slow).toBeInstanceOf(LimitError);
   expect(await failureOf(indexPdf(readers, pdf.bytes))).toBeInstanceOf(RenditionExtractionError);
   await readers.close();
 });

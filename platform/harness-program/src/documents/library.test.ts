@@ -120,21 +120,29 @@ test("the person learns of documents that take a while, and of those that can't 
     return { name, path: join(folder, name) };
   };
   const reports: DocumentIndexReport[] = [];
+  const threads: DocumentReaders = documentThreads(READER_MODULE);
+  let goOn = Promise.withResolvers<void>();
+  const run = (request: ReaderRequest) => goOn.promise.then(() => threads.run(request));
   const library = new DocumentLibrary({
     workdir: folder,
     docbundlesRoot: temporaryFolder(),
+    readers: { run } as DocumentReaders,
     reportProgress: (report) => reports.push(report),
     patienceMs: 600_000,
   });
   const { signal } = new AbortController();
-  const long = await file("long.pdf", await longPdf(250));
+  const slow = await file("slow.pdf", await longPdf(1));
   await library.readAll(Readable.from([await file("a.md", "quick")]), signal);
   expect(reports).toEqual([]);
 
   const broken = await file("broken.pdf", "%PDF-1.7");
-  const { documents, unread } = await library.readAll(Readable.from([long, broken]), signal);
+  const reading = library.readAll(Readable.from([slow, broken]), signal);
+  await expect
+    .poll(() => reports)
+    .toMatchObject([{ preparing: expect.toSatisfy((count) => count > 0), ready: 0 }]);
+  goOn.resolve();
+  const { documents, unread } = await reading;
   expect([documents.length, unread.length]).toEqual([1, 1]);
-  expect(reports[0]).toMatchObject({ preparing: expect.toSatisfy((count) => count > 0), ready: 0 });
   expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0, ready: 1, failed: 1 });
   expect(DocumentIndexReportSchema.parse(reports.at(-1))).toEqual(reports.at(-1));
 
@@ -144,9 +152,8 @@ test("the person learns of documents that take a while, and of those that can't 
   expect(reports.at(-1)).toMatchObject({ preparing: 0, queued: 0, ready: 1, failed: 0 });
 
   // Stopped in the middle, it leaves nothing that seems to go on.
-  const others = await Promise.all(
-    [1, 2].map(async (n) => file(`${n}.pdf`, await longPdf(250 + n))),
-  );
+  goOn = Promise.withResolvers();
+  const others = await Promise.all([2, 3].map(async (n) => file(`${n}.pdf`, await longPdf(n))));
   const stop = new AbortController();
   const before = reports.length;
   const stopped = library.readAll(Readable.from(others), stop.signal);
