@@ -50,9 +50,10 @@ export type ListReader = (paragraph: XmlElement) => ListItem | null;
 const NO_NUMBERING = element("w:numbering");
 
 /** The lists of a document. The reader is cached until the styles or the numbering change. */
-export function listReaderOf(state: PackageState): ListReader {
-  return readersOf(styleSheetOf(state))(relatedXml(state, "numbering") ?? NO_NUMBERING);
-}
+export const listReaderOf = cached(
+  (state: PackageState): ListReader =>
+    readersOf(styleSheetOf(state))(relatedXml(state, "numbering") ?? NO_NUMBERING),
+);
 
 /**
  * Returns a function that counts the items given to it in reading order, and returns each one's label. For

@@ -78,7 +78,12 @@ export function styleReferredTo({ all, find }: StyleSheet, name: string): Style 
 const readStyleSheet = cached((root: XmlElement): StyleSheet => {
   const all = childrenNamed(root, "w:style").map(readStyle);
   const byId = new Map(all.map((style) => [`${style.type} ${style.id}`, style]));
-  const chains = new Map<string, Style[]>();
+  const chains: Record<StyleType, Map<string | undefined, Style[]>> = {
+    paragraph: new Map(),
+    character: new Map(),
+    table: new Map(),
+    numbering: new Map(),
+  };
 
   function buildChain(type: StyleType, id: string | undefined): Style[] {
     const chain: Style[] = [];
@@ -100,11 +105,7 @@ const readStyleSheet = cached((root: XmlElement): StyleSheet => {
       all.find(
         (style) => style.type === type && style.name.toLowerCase() === idOrName.toLowerCase(),
       ),
-    chain(type, id) {
-      const key = `${type} ${id}`;
-      if (!chains.has(key)) chains.set(key, buildChain(type, id));
-      return chains.get(key)!;
-    },
+    chain: (type, id) => chains[type].getOrInsertComputed(id, () => buildChain(type, id)),
   };
 });
 

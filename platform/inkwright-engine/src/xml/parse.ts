@@ -37,6 +37,8 @@ export function parseXml(source: string | Uint8Array): XmlElement {
   const open: OpenElement[] = [];
   let attributes: Record<string, string> | undefined;
   let declares = false;
+  // Elements of one name share it as one string, because names are compared far more often than they are read.
+  const names: Record<string, string> = Object.create(null);
 
   parser.on("attribute", ({ name, value }) => {
     attributes ??= {};
@@ -48,8 +50,10 @@ export function parseXml(source: string | Uint8Array): XmlElement {
     const outer = open.at(-1)?.renames ?? NO_RENAMES;
     const renames = declares ? renamesWith(outer, attributes ?? {}) : outer;
     const isRenamed = renames.size > 0;
+    const ownName = isRenamed ? renamed(name, renames) : name;
+    names[ownName] ??= ownName;
     open.push({
-      name: isRenamed ? renamed(name, renames) : name,
+      name: names[ownName],
       attributes: isRenamed ? renamedAttributes(attributes ?? {}, renames) : attributes,
       renames,
       start: count,
