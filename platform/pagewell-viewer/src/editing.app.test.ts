@@ -1125,7 +1125,7 @@ test("a save adds no more pictures of lines that an earlier one has added", asyn
   }
 });
 
-test("a text is saved while its view is hidden before it has a size, and gets one once it is shown", async () => {
+test("a text whose view is hidden in the moment it is typed is saved as it was seen", async () => {
   const viewer = await view(await leasePdf());
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
@@ -1133,9 +1133,9 @@ test("a text is saved while its view is hidden before it has a size, and gets on
     instance.contentDocument.execCommand("insertText", false, "→");
     document.querySelector<HTMLElement>("#viewer")!.style.display = "none";
   });
-  expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "→" }]);
-  await viewer.page.locator("#viewer").evaluate((container) => (container.style.display = ""));
-  const shown = await PDFDocument.load((await viewer.save()).export());
+  const saved = await viewer.save();
+  expect(await saved.listAnnotations()).toMatchObject([{ text: "→" }]);
+  const shown = await PDFDocument.load(saved.export());
   expect(shadesShown(shown.getPage(0).node.Annots()!.lookup(0, PDFDict))).toBeGreaterThan(2);
 });
 
@@ -1192,8 +1192,12 @@ test("zooming and hiding the pages loses no letter of a field or text", async ()
   expect(late!.rects[0]!.left).toBeCloseTo(early!.rects[0]!.left, 0);
   expect(late!.rects[0]!.top).toBeCloseTo(early!.rects[0]!.top, 0);
 
-  await keyboard.type(` 2026${", as agreed".repeat(12)}`);
-  await viewer.page.locator("#viewer").evaluate((each) => (each.style.display = "none"));
+  // No timer of the viewer runs between the last letters and the hiding.
+  await viewer.run(({ instance }) => {
+    const text = ` 2026${", as agreed".repeat(12)}`;
+    instance.contentDocument.execCommand("insertText", false, text);
+    document.querySelector<HTMLElement>("#viewer")!.style.display = "none";
+  });
   const [hidden] = await (await viewer.save()).listAnnotations();
   expect(hidden!.text).toMatch(/^Paid in May 2026(, *\n?as *\n?agreed){12}$/);
   expect(hidden!.text).toContain("\n");
