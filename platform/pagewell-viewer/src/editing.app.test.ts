@@ -1125,7 +1125,7 @@ test("a save adds no more pictures of lines that an earlier one has added", asyn
   }
 });
 
-test("a text whose view is hidden in the moment it is typed is saved as it was seen", async () => {
+test("a text that is hidden right after its last letter is saved as it was seen", async () => {
   const viewer = await view(await leasePdf());
   await viewer.pickTool("Add text", "freetextEditing");
   await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });

@@ -49,7 +49,10 @@ export type ListReader = (paragraph: XmlElement) => ListItem | null;
 
 const NO_NUMBERING = element("w:numbering");
 
-/** The lists of a document. The reader is cached until the styles or the numbering change. */
+/**
+ * The lists of a document. Cached, because each paragraph asks for it. States with the same styles and numbering share
+ * one reader.
+ */
 export const listReaderOf = cached(
   (state: PackageState): ListReader =>
     readersOf(styleSheetOf(state))(relatedXml(state, "numbering") ?? NO_NUMBERING),

@@ -37,7 +37,7 @@ export function parseXml(source: string | Uint8Array): XmlElement {
   const open: OpenElement[] = [];
   let attributes: Record<string, string> | undefined;
   let declares = false;
-  // Elements of one name share it as one string, because names are compared far more often than they are read.
+  // All elements with the same name share one string, which makes comparing names faster.
   const names: Record<string, string> = Object.create(null);
 
   parser.on("attribute", ({ name, value }) => {
