@@ -24,6 +24,8 @@ const PAGES = {
       };
     </script>`,
   "/view.html": "<!doctype html><title>View</title><input id='field'>",
+  "/slow.html": `<!doctype html><title>Slow</title>
+    <script>for (const end = Date.now() + 100; Date.now() < end; );</script>`,
   "/component.html": `<!doctype html><title>Component</title>
     <div><template shadowrootmode="open"><input></template></div>`,
   "/framed.html": "<!doctype html><title>Framed</title><iframe src='view.html'></iframe>",
@@ -239,10 +241,10 @@ test("a dialog keeps the keyboard when a press reaches the page below", async ()
   expect(await answer).toBe(0);
 });
 
-async function addView(): Promise<EmbeddedView> {
+async function addView(path = "view.html"): Promise<EmbeddedView> {
   const view = window.addView({ devTools: false }, "on-top");
   view.setBounds({ x: 300, y: 0, width: 300, height: 200 });
-  await view.page.loadUrl("kyr-app://desk/view.html");
+  await view.page.loadUrl(`kyr-app://desk/${path}`);
   return view;
 }
 
@@ -267,6 +269,16 @@ test("whoever has left a view by a click keeps the keyboard when the view is hid
   view.page.close();
 });
 
+/** Counts the presses that reach the window's own page from now on. */
+async function countPresses() {
+  await window.page.runScript("window.presses = 0; onpointerdown = () => { presses++; }; 0");
+  const { x, y } = (await driver.page.locator("iframe").first().boundingBox())!;
+  return {
+    press: () => driver.page.mouse.click(x + 250, y + 250),
+    arrived: () => window.page.runScript("presses"),
+  };
+}
+
 test("no press is lost while a view closes beside one that changes its size", async () => {
   const growing = await addView();
   let width = 300;
@@ -275,19 +287,29 @@ test("no press is lost while a view closes beside one that changes its size", as
     5,
   );
   onTestFinished(() => clearInterval(growth));
-  await window.page.runScript(
-    "window.presses = 0; addEventListener('pointerdown', () => { presses++; }); 0",
-  );
-  const { x, y } = (await driver.page.locator("iframe").first().boundingBox())!;
+  const { press, arrived } = await countPresses();
   let pressed = 0;
   for (let closed = 0; closed < 5; closed++) {
     const closing = await addView();
     closing.page.close();
-    for (const end = Date.now() + 300; Date.now() < end; pressed++)
-      await driver.page.mouse.click(x + 250, y + 250);
+    for (const end = Date.now() + 300; Date.now() < end; pressed++) await press();
   }
-  expect(await window.page.runScript("presses")).toBe(pressed);
+  expect(await arrived()).toBe(pressed);
   growing.page.close();
+});
+
+test("no press is lost while views load", async () => {
+  const { press, arrived } = await countPresses();
+  let pressed = 0;
+  for (let round = 0; round < 5; round++) {
+    let isLoading = true;
+    const loading = Promise.all([1, 2, 3, 4].map(() => addView("slow.html"))).finally(() => {
+      isLoading = false;
+    });
+    for (; isLoading; pressed++) await press();
+    for (const { page } of await loading) page.close();
+  }
+  expect(await arrived()).toBe(pressed);
 });
 
 test("a folder picker takes a typed path without Enter, and shows files dimmed", async () => {

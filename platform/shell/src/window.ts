@@ -78,8 +78,9 @@ export interface ShellWindow {
 
   /**
    * Lays a view over the window's page: above all views that are there, or below them. Every view
-   * lies over the window's own page. It starts visible, without a size, on a white background. Its
-   * page has a process and stored data of its own, so a script that hangs in it holds up no other.
+   * lies over the window's own page. It starts visible, without a size, on a white background, and
+   * appears once its page has loaded. The page has a process and stored data of its own, so a script
+   * that hangs in it holds up no other.
    */
   addView(settings: PageSettings, placement: "on-top" | "underneath"): EmbeddedView;
 

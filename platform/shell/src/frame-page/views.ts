@@ -144,6 +144,8 @@ export function createViews(
       else order = placement === "on-top" ? [page, ...views, id] : [page, id, ...views];
       stack();
       content.append(frame);
+      // Added without an address, the frame has already reported its empty document.
+      frame.addEventListener("load", () => frame.classList.add("loaded"));
       return frame;
     },
     remove(id) {
