@@ -144,7 +144,7 @@ export function createViews(
       else order = placement === "on-top" ? [page, ...views, id] : [page, id, ...views];
       stack();
       content.append(frame);
-      // Added without an address, the frame has already reported its empty document.
+      // The frame's initial empty document has loaded already, so the next to load is the page.
       frame.addEventListener("load", () => frame.classList.add("loaded"));
       return frame;
     },

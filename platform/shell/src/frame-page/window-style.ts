@@ -49,8 +49,8 @@ button, input { font: inherit; color: inherit; }
   position: absolute; left: calc(var(--left) / var(--zoom)); top: calc(var(--top) / var(--zoom));
   width: calc(var(--width) / var(--zoom)); height: calc(var(--height) / var(--zoom)); border: 0; background: #fff;
 }
-/* While a view on show makes its first load, presses on other pages can go to this document. It has its size
-   meanwhile, as a minimised window would pass on no later one. */
+/* A view is hidden until its first page has loaded: the browser could otherwise give presses on other pages to the
+   window's document. It keeps its size, because in a minimised window the page would not learn a new one. */
 #content iframe:not(.loaded, :first-child) { visibility: hidden; }
 #content iframe:first-child { width: 100%; height: 100%; background: Canvas; }
 
