@@ -341,6 +341,30 @@ test("a text can be undone while it is being typed", async () => {
   expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid" }]);
 });
 
+test("a text that is begun right after another one has all its letters, however busy the page is", async () => {
+  const viewer = await view(await leasePdf());
+  const { page, frame } = viewer;
+  await viewer.pickTool("Add text", "freetextEditing");
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+  await page.keyboard.type("Paid");
+  // On a busy page, timers come late.
+  const runTimers = await frame.locator("body").evaluateHandle(() => {
+    const held: (() => void)[] = [];
+    window.setTimeout = ((run: () => void) => held.push(run)) as typeof setTimeout;
+    return () => {
+      for (const run of held.splice(0)) run();
+    };
+  });
+  await page.keyboard.press("Escape");
+  await runTimers.evaluate((run) => run());
+  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+  await page.keyboard.type("La");
+  await runTimers.evaluate((run) => run());
+  await page.keyboard.type("te");
+  const texts = frame.locator(".freeTextEditor").allInnerTexts();
+  expect((await texts).toSorted()).toEqual(["Late", "Paid"]);
+});
+
 test("a text stands where it was typed, also on a page with a unit of its own", async () => {
   const bytes = await alteredLease((pdf) =>
     pdf.getPage(0).node.set(PDFName.of("UserUnit"), PDFNumber.of(3)),
