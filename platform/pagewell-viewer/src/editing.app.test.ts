@@ -341,29 +341,37 @@ test("a text can be undone while it is being typed", async () => {
   expect(await (await viewer.save()).listAnnotations()).toMatchObject([{ text: "Paid" }]);
 });
 
-test("a text that is begun right after another one has all its letters, however busy the page is", async () => {
-  const viewer = await view(await leasePdf());
-  const { page, frame } = viewer;
-  await viewer.pickTool("Add text", "freetextEditing");
-  await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
-  await page.keyboard.type("Paid");
-  // On a busy page, timers come late.
-  const runTimers = await frame.locator("body").evaluateHandle(() => {
-    const held: (() => void)[] = [];
-    window.setTimeout = ((run: () => void) => held.push(run)) as typeof setTimeout;
-    return () => {
-      for (const run of held.splice(0)) run();
-    };
-  });
-  await page.keyboard.press("Escape");
-  await runTimers.evaluate((run) => run());
-  await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
-  await page.keyboard.type("La");
-  await runTimers.evaluate((run) => run());
-  await page.keyboard.type("te");
-  const texts = frame.locator(".freeTextEditor").allInnerTexts();
-  expect((await texts).toSorted()).toEqual(["Late", "Paid"]);
-});
+test.each([
+  { end: "finished", text: "Paid", keys: ["Escape"], isOrdered: true, left: ["Paid"] },
+  { end: "left without a letter", text: "", keys: ["Escape"], isOrdered: false, left: [] },
+  { end: "deleted", text: "Paid", keys: ["Escape", "Delete"], isOrdered: false, left: [] },
+])(
+  "a text that is begun when another has just been $end has all its letters, however busy the page is",
+  async ({ text, keys, isOrdered, left }) => {
+    const viewer = await view(await leasePdf());
+    const { page, frame } = viewer;
+    await viewer.pickTool("Add text", "freetextEditing");
+    await viewer.pdfPage(1).click({ position: { x: 300, y: 500 } });
+    await page.keyboard.type(text);
+    // On a busy page, timers come late.
+    const runTimers = await frame.locator("body").evaluateHandle(() => {
+      const held: (() => void)[] = [];
+      window.setTimeout = ((run: () => void) => held.push(run)) as typeof setTimeout;
+      return () => {
+        for (const run of held.splice(0)) run();
+      };
+    });
+    for (const key of keys) await page.keyboard.press(key);
+    // A finished text is put in reading order first.
+    if (isOrdered) await runTimers.evaluate((run) => run());
+    await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
+    await page.keyboard.type("La");
+    await runTimers.evaluate((run) => run());
+    await page.keyboard.type("te");
+    const texts = frame.locator(".freeTextEditor").allInnerTexts();
+    expect((await texts).toSorted()).toEqual(["Late", ...left]);
+  },
+);
 
 test("a text stands where it was typed, also on a page with a unit of its own", async () => {
   const bytes = await alteredLease((pdf) =>
