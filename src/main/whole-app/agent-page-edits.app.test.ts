@@ -81,6 +81,8 @@ test("edits in an agent's page are asked about, saved and shown again", async ()
   );
   await person.button("Keep mine, overwrite the file").click();
   await expect.poll(() => textOf("letter.docx")).toBe("Dear Sir, hello again");
+  // The file is written a moment before the save has ended.
+  await page.getByRole("img", { name: "Unsaved changes" }).waitFor({ state: "detached" });
   const heard = model.nextRequest();
   await runTurn(job, "say Go on.");
   expect(await heard).toContain("The person kept their own version");
