@@ -271,8 +271,8 @@ async function pass(choice: Choice, { viewer, document: receiver }: OnScreen): P
 }
 
 /**
- * Moves the keyboard from a field to the viewer. Whoever turns to something else in this page before it has left gets it
- * back there.
+ * Moves the keyboard from a field to the viewer. Whoever has turned to something else in this page by the time it leaves
+ * gets it back there.
  */
 async function focusViewer(field: HTMLElement): Promise<void> {
   let holder = field;
@@ -281,8 +281,8 @@ async function focusViewer(field: HTMLElement): Promise<void> {
   };
   addEventListener("focusin", follow);
   const gone = next(window, "blur");
-  await desktop().focusViewer(CANVAS_SLOT);
-  const isGone = (await valueWithin(gone, LONGEST_MOVE_MS)) !== TIMED_OUT;
+  const isLeaving = await desktop().focusViewer(CANVAS_SLOT);
+  const isGone = isLeaving && (await valueWithin(gone, LONGEST_MOVE_MS)) !== TIMED_OUT;
   removeEventListener("focusin", follow);
   // While the keyboard leaves, the browser lets nothing take it back.
   if (isGone && holder !== field) setTimeout(() => holder.focus());
