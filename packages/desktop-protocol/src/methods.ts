@@ -223,7 +223,7 @@ export const DESKTOP_METHODS = {
   untilViewerDrawn: nativeViewer(z.tuple([slot]))<void>(),
   /** From now on, the document's text waits for what `writeInViewer` brings, but for a few seconds at most. */
   prepareViewerFocus: nativeViewer(z.tuple([slot]))<void>(),
-  /** Gives the document the keyboard at once. Returns false if it can't take it now, or has it. */
+  /** Gives the document the keyboard at once. Returns false if it can't take it now, or already has it. */
   focusViewer: nativeViewer(z.tuple([slot]))<boolean>(),
   /** Writes in the document what the person had typed for it before it got the keyboard. */
   writeInViewer: nativeViewer(z.tuple([slot, z.array(TypedPieceSchema)]))<void>(),

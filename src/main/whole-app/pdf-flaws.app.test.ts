@@ -46,17 +46,20 @@ test("a citation opens PDFs with flaws that readers forgive, and forms that are 
       const viewer = await pdfViewer(person);
       expect(await viewer.getByText(`The rent of the ${name} house`).count()).toBe(1);
       expect(await viewer.locator("[data-kyr-citation-mark]").count()).toBe(1);
+      expect(await viewer.evaluate(() => document.hasFocus())).toBe(true);
     });
   }
 
   await person.ask('call read {"path": "form.pdf"}\ncite Surname');
   await person.citation("form.pdf · p.1").click();
   await eventually(async () => {
-    const form = (await pdfViewer(person)).locator(".page:has(.xfaLayer)");
+    const viewer = await pdfViewer(person);
+    const form = viewer.locator(".page:has(.xfaLayer)");
     expect(await form.locator("[data-kyr-citation-mark]").count()).toBe(1);
     const mark = await form.locator("[data-kyr-citation-mark]").boundingBox();
     const input = await form.locator("input").boundingBox();
     expect(Math.abs(mark!.y - input!.y)).toBeLessThan(5);
+    expect(await viewer.evaluate(() => document.hasFocus())).toBe(true);
   });
   await person.look("pdf-xfa");
 

@@ -225,7 +225,7 @@ export class ViewerView {
 
   /**
    * Gives the document the keyboard at once, as the person may soon turn elsewhere. Returns false if it can't take it
-   * now, or has it.
+   * now, or already has it.
    */
   focus(): boolean {
     const { page } = this;
