@@ -280,12 +280,15 @@ async function focusViewer(field: HTMLElement): Promise<void> {
     holder = target as HTMLElement;
   };
   addEventListener("focusin", follow);
-  const gone = next(window, "blur");
-  const isLeaving = await desktop().focusViewer(CANVAS_SLOT);
-  const isGone = isLeaving && (await valueWithin(gone, LONGEST_MOVE_MS)) !== TIMED_OUT;
-  removeEventListener("focusin", follow);
-  // While the keyboard leaves, the browser lets nothing take it back.
-  if (isGone && holder !== field) setTimeout(() => holder.focus());
+  try {
+    const gone = next(window, "blur");
+    const isLeaving = await desktop().focusViewer(CANVAS_SLOT);
+    const isGone = isLeaving && (await valueWithin(gone, LONGEST_MOVE_MS)) !== TIMED_OUT;
+    // While the keyboard leaves, the browser lets nothing take it back.
+    if (isGone && holder !== field) setTimeout(() => holder.focus());
+  } finally {
+    removeEventListener("focusin", follow);
+  }
 }
 
 function giveUp(choice: Choice): void {
