@@ -342,12 +342,12 @@ test("a text can be undone while it is being typed", async () => {
 });
 
 test.each([
-  { end: "finished", text: "Paid", keys: ["Escape"], isOrdered: true, left: ["Paid"] },
-  { end: "left without a letter", text: "", keys: ["Escape"], isOrdered: false, left: [] },
-  { end: "deleted", text: "Paid", keys: ["Escape", "Delete"], isOrdered: false, left: [] },
+  { end: "finished", text: "Paid", keys: ["Escape"], left: ["Paid"] },
+  { end: "left without a letter", text: "", keys: ["Escape"], left: [] },
+  { end: "deleted", text: "Paid", keys: ["Escape", "Delete"], left: [] },
 ])(
   "a text that is begun when another has just been $end has all its letters, however busy the page is",
-  async ({ text, keys, isOrdered, left }) => {
+  async ({ text, keys, left }) => {
     const viewer = await view(await leasePdf());
     const { page, frame } = viewer;
     await viewer.pickTool("Add text", "freetextEditing");
@@ -362,8 +362,8 @@ test.each([
       };
     });
     for (const key of keys) await page.keyboard.press(key);
-    // A finished text is put in reading order first.
-    if (isOrdered) await runTimers.evaluate((run) => run());
+    // pdf.js first moves a text that stays to its place in the reading order.
+    if (left.length > 0) await runTimers.evaluate((run) => run());
     await viewer.pdfPage(1).click({ position: { x: 300, y: 300 } });
     await page.keyboard.type("La");
     await runTimers.evaluate((run) => run());
